@@ -1,0 +1,100 @@
+/**
+ * The contract between the interpreter and its commands. Types only: a command needs this module, the helpers
+ * beside it (`results`, `input`, `text`, `paths`, `files`, `regex`) and nothing else of the interpreter.
+ */
+
+/** Standard input. One record is shared by everything that reads the same stream, so `position` advances. */
+export interface CommandInput {
+  readonly text: string;
+  /** False when nothing is piped or redirected in. A pipe that delivered nothing is present and empty. */
+  readonly present: boolean;
+  /** Index of the first UTF-16 unit of `text` that no command has read yet. */
+  position: number;
+}
+
+export type ControlSignal = 'break' | 'continue' | 'exit' | 'return';
+
+export interface CommandResult {
+  stdout: string;
+  stderr: string;
+  exitCode: number;
+  /** Message of an error that ended the whole run. */
+  error: string;
+  timedOut: boolean;
+  /** A stream was cut to the output budget. */
+  truncated: boolean;
+  signal?: ControlSignal;
+  /** Loop levels that `break` or `continue` still has to leave. */
+  signalDepth?: number;
+}
+
+export interface DirectoryEntry {
+  name: string;
+  /** The listed path, a slash and the name. */
+  path: string;
+  isDirectory: boolean;
+}
+
+export interface FileStat {
+  exists: boolean;
+  isDirectory: boolean;
+  /** Size in bytes. */
+  size: number;
+  /** The resolved path. */
+  path: string;
+}
+
+/**
+ * Files as the helper serves them. Paths go out as given and are resolved against the shell's working folder.
+ * A refusal is thrown and is meant to end the whole run, so catch it only where a command has to go on.
+ * The empty path never reaches the helper: it doesn't exist, and everything but `stat` fails.
+ */
+export interface FileClient {
+  readFile(path: string): Promise<string>;
+  writeFile(path: string, content: string, append?: boolean): Promise<void>;
+  listDir(path: string): Promise<DirectoryEntry[]>;
+  stat(path: string): Promise<FileStat>;
+  mkdir(path: string, recursive: boolean): Promise<void>;
+  deletePath(path: string, recursive: boolean): Promise<void>;
+  rename(path: string, targetPath: string): Promise<void>;
+  touch(path: string): Promise<void>;
+}
+
+/** What a command sees of the interpreter that runs it. */
+export interface Shell extends FileClient {
+  /** The working folder; `cd` replaces it. */
+  workdir: string;
+  readonly env: Map<string, string>;
+  /** Function bodies by name; commands only remove them. */
+  readonly functions: Map<string, unknown>;
+  /** Time budget of the whole request. */
+  readonly timeoutMs: number;
+  /** Output budget of each stream, in bytes of UTF-8. A command may stop collecting output beyond it. */
+  readonly maxOutputBytes: number;
+  /** Milliseconds since the epoch. */
+  now(): number;
+  /** A real timer; fails when the deadline passes meanwhile. */
+  wait(milliseconds: number): Promise<void>;
+  /**
+   * Gives the page a turn when the last one is long enough ago, and fails once the deadline has passed.
+   * Cheap: call it before every file and every 1,000 lines of any loop over text.
+   */
+  yieldToUI(): Promise<void>;
+  /** Runs a command line in this shell, without standard input. */
+  run(commandLine: string): Promise<CommandResult>;
+  /** Runs one command of the table, as `xargs` and `env` do. Shell functions are not consulted. */
+  dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult>;
+  isSupportedCommand(name: string): boolean;
+  /** Truth of the arguments of `test`. */
+  evaluateTestCommand(args: readonly string[]): Promise<boolean>;
+}
+
+/** `name` is the name that the command was called by: `grep` or `rg`, `head` or `tail`. */
+export type CommandHandler = (
+  shell: Shell,
+  args: readonly string[],
+  input: CommandInput,
+  name: string,
+) => Promise<CommandResult> | CommandResult;
+
+export type CommandTable = Readonly<Record<string, CommandHandler>>;

@@ -1,0 +1,4 @@
+import type { CommandTable } from '../command.ts';
+
+/** sed, awk and diff. */
+export const editors = {} satisfies CommandTable;

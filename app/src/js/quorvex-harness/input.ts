@@ -1,0 +1,32 @@
+import type { CommandInput } from './command.ts';
+
+/** Nothing is piped or redirected in. */
+export function noInput(): CommandInput {
+  return { text: '', present: false, position: 0 };
+}
+
+/** What a pipe, a file or a here-document delivers; the empty text is input too. */
+export function inputOf(text: string): CommandInput {
+  return { text, present: true, position: 0 };
+}
+
+/** Reads all that is left. A second call gives the empty text, so keep the answer if it is needed twice. */
+export function readAll(input: CommandInput): string {
+  const rest = input.position === 0 ? input.text : input.text.slice(input.position);
+  input.position = input.text.length;
+  return rest;
+}
+
+/** Reads the next line without its line end (LF or CR LF), or gives `undefined` at the end of the input. */
+export function readLine(input: CommandInput): string | undefined {
+  const start = input.position;
+  if (start >= input.text.length) return undefined;
+  const lineFeed = input.text.indexOf('\n', start);
+  if (lineFeed < 0) {
+    input.position = input.text.length;
+    return input.text.slice(start);
+  }
+  input.position = lineFeed + 1;
+  const end = lineFeed > start && input.text[lineFeed - 1] === '\r' ? lineFeed - 1 : lineFeed;
+  return input.text.slice(start, end);
+}

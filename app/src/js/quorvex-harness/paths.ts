@@ -1,0 +1,37 @@
+/** Path texts as the commands treat them: backslashes count as slashes. */
+
+export function toSlash(path: string): string {
+  return path.replaceAll('\\', '/');
+}
+
+/** The last segment; a path without one, such as `/`, comes back unchanged. */
+export function basename(path: string): string {
+  return (
+    toSlash(path)
+      .split('/')
+      .findLast((segment) => segment !== '') ?? path
+  );
+}
+
+/** `target` below `base`, or `target` unchanged when it lies elsewhere. */
+export function relativePath(base: string, target: string): string {
+  const parent = `${trimTrailingSlashes(toSlash(base))}/`;
+  const path = toSlash(target);
+  return path.startsWith(parent) ? path.slice(parent.length) : path;
+}
+
+export function trimTrailingSlashes(path: string): string {
+  let end = path.length;
+  while (end > 0 && path[end - 1] === '/') end--;
+  return path.slice(0, end);
+}
+
+export function isDevNull(path: string): boolean {
+  const device = toSlash(path).toLowerCase();
+  return device === '/dev/null' || device === 'nul';
+}
+
+/** The arguments that don't begin with a dash. */
+export function nonFlagArgs(args: readonly string[]): string[] {
+  return args.filter((argument) => !argument.startsWith('-'));
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import {
+  compileGlob,
+  compilePattern,
+  type GlobKind,
+  matchAll,
+  PatternError,
+  sedRegexToPattern,
+} from './regex.ts';
+
+test.each([
+  // pattern, extended, text, matches
+  ['a\\+', false, 'aa+', ['aa']],
+  ['a+', false, 'aa+', ['a+']],
+  ['a+', true, 'aa+', ['aa']],
+  ['\\(a\\|b\\)\\{2\\}', false, 'abc(a|b)', ['ab']],
+  ['[]x]', false, 'a]x', [']', 'x']],
+  ['[^]x]', true, 'a]x', ['a']],
+  ['[[:digit:]_]*', false, 'a12_b', ['', '12_', '']],
+  ['a*', false, 'baac', ['', 'aa', '']],
+  ['(^|x)a', true, 'aaxa', ['a', 'xa']],
+])('sed pattern %s, extended %s, on %s', (source, extended, text, found) => {
+  const pattern = compilePattern(sedRegexToPattern(source, extended));
+  expect([...matchAll(pattern, text)].map((match) => match.groups[0])).toEqual(found);
+});
+
+test('a pattern that does not compile says why', () => {
+  expect(() => compilePattern('(')).toThrow(PatternError);
+});
+
+test.each<[string, GlobKind, string, boolean]>([
+  ['*.lua', 'segment', 'a.lua', true],
+  ['*.lua', 'segment', 'a.luau', false],
+  ['*', 'segment', 'a/b', false],
+  ['*', 'value', 'a/b\nc', true],
+  ['src/**/x?.lua', 'path', 'src/a/b/x1.lua', true],
+  ['src/*.lua', 'path', 'src/a/b.lua', false],
+  ['[ab]$', 'value', 'a$', true],
+  ['[x', 'value', '[x', true],
+  ['[z-a]', 'value', 'b', false],
+])('glob %s as a %s on %s: %s', (glob, kind, text, matches) => {
+  expect(compileGlob(glob, kind)(text)).toBe(matches);
+});

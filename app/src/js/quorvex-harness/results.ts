@@ -1,0 +1,18 @@
+import type { CommandResult } from './command.ts';
+
+export function result(stdout = '', stderr = '', exitCode = 0, error = '', timedOut = false): CommandResult {
+  return { stdout, stderr, exitCode, error, timedOut, truncated: false };
+}
+
+/** A failure that ends the whole run: thrown by commands, turned into the response at the edge. */
+export class ShellError extends Error {
+  readonly exitCode: number;
+  readonly timedOut: boolean;
+
+  constructor(message: string, exitCode = 1, timedOut = false) {
+    super(message);
+    this.name = 'ShellError';
+    this.exitCode = exitCode;
+    this.timedOut = timedOut;
+  }
+}
