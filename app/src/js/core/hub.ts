@@ -1,0 +1,91 @@
+/**
+ * The hub that every manager gets as its only argument. Managers reach state and each other through it at the time of
+ * a call, never through another manager's class and never while they are constructed.
+ */
+import type { StateStore } from '../state-store.ts';
+import type { PlanModeManagerApi, PlaytestPanelApi } from './hub/cards.ts';
+import type {
+  ChatManagerApi,
+  ChatOperations,
+  ChatSyncApi,
+  DragDropApi,
+  ProjectManagerApi,
+  SidebarApi,
+  SidebarHoverCardApi,
+  TitlebarTabsApi,
+} from './hub/chats.ts';
+import type {
+  ComposerDropdownsApi,
+  ComposerFooterApi,
+  SelectionOperations,
+  SlashCommandManagerApi,
+} from './hub/composer.ts';
+import type {
+  AiProviderAnalyticsApi,
+  ConversationOperations,
+  MessageEditorApi,
+  MessageHandlerApi,
+  MessageSenderApi,
+  PendingMessageUIApi,
+  RemotePromptRunnerApi,
+  RouteRetryAutopilotApi,
+  TaskNotificationManagerApi,
+  TtfwAnalyticsApi,
+} from './hub/conversation.ts';
+import type { HubForwarders } from './hub/forwarders.ts';
+import type { QuorvexHarnessApi } from './hub/harness.ts';
+import type { ImagePreviewApi, ModalsApi, SecretsApi, WebSocketManagerApi } from './hub/link.ts';
+import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './hub/settings.ts';
+import type { RojoManagerApi, SetupFlowApi } from './hub/setup.ts';
+import type { HubFields, HubOperations, StoreBackedState } from './hub/state.ts';
+import type { DiffPreviewApi, MessageRendererApi, StatusManagerApi } from './hub/timeline.ts';
+
+/** The managers, in the order in which the hub builds them. */
+export interface HubManagers {
+  readonly statusManager: StatusManagerApi;
+  readonly sidebar: SidebarApi;
+  readonly modals: ModalsApi;
+  readonly imagePreview: ImagePreviewApi;
+  readonly settingsNav: SettingsNavApi;
+  readonly titlebarTabs: TitlebarTabsApi;
+  readonly sidebarHoverCard: SidebarHoverCardApi;
+  readonly composerDropdowns: ComposerDropdownsApi;
+  readonly composerFooter: ComposerFooterApi;
+  readonly playtestPanel: PlaytestPanelApi;
+  readonly diffPreview: DiffPreviewApi;
+  readonly settings: SettingsApi;
+  readonly wsManager: WebSocketManagerApi;
+  readonly projectManager: ProjectManagerApi;
+  readonly skillsManager: SkillsManagerApi;
+  readonly chatManager: ChatManagerApi;
+  readonly messageRenderer: MessageRendererApi;
+  readonly routeRetryAutopilot: RouteRetryAutopilotApi;
+  readonly messageEditor: MessageEditorApi;
+  readonly pendingMessageUI: PendingMessageUIApi;
+  readonly rojoManager: RojoManagerApi;
+  readonly messageHandler: MessageHandlerApi;
+  readonly messageSender: MessageSenderApi;
+  readonly remotePrompts: RemotePromptRunnerApi;
+  readonly setupFlow: SetupFlowApi;
+  readonly dragDrop: DragDropApi;
+  readonly planModeManager: PlanModeManagerApi;
+  readonly slashCommandManager: SlashCommandManagerApi;
+  readonly taskNotificationManager: TaskNotificationManagerApi;
+  readonly ttfwAnalytics: TtfwAnalyticsApi;
+  readonly aiProviderAnalytics: AiProviderAnalyticsApi;
+  readonly quorvexHarness: QuorvexHarnessApi;
+}
+
+export interface Hub
+  extends HubManagers,
+    HubFields,
+    StoreBackedState,
+    HubOperations,
+    HubForwarders,
+    SelectionOperations,
+    ChatOperations,
+    ConversationOperations {
+  readonly store: StateStore;
+  readonly chatSync: ChatSyncApi;
+  readonly secrets: SecretsApi;
+}

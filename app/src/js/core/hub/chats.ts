@@ -1,0 +1,129 @@
+/** Projects, chats, their storage, the sidebar and the tabs, as other features use them. */
+
+import type { Chat, NewTimelineItem, Project, ProviderId, TimelineItem } from '../records.ts';
+import type { SendOptions } from './conversation.ts';
+
+export interface HelperSettings {
+  customPrompt?: string;
+  [field: string]: unknown;
+}
+
+/** The durable store behind the project tree. */
+export interface ProjectSyncManagerApi {
+  /** Saves that failed in a row; 0 after a success. */
+  readonly localSaveFailureCount: number;
+  readonly saveToStorageInProgress: boolean;
+  /** Saves at once in place of the pending retry; rejects when that save fails. */
+  retryLocalSave(): Promise<void>;
+  initFilesystem(): Promise<void>;
+  /** Null when durable storage is unavailable. */
+  loadHelperSettings(): Promise<HelperSettings | null>;
+  saveHelperSettings(settings: HelperSettings): Promise<boolean | null>;
+  /** Reads a stub's file; false when the chat can't be used. */
+  ensureChatLoaded(chat: Chat, projectId: string): Promise<boolean>;
+  markChatLocallyDirty(chatId: string): void;
+}
+
+export interface ProjectManagerApi {
+  readonly syncManager: ProjectSyncManagerApi;
+  /** The project whose folder the folder dialog shows. */
+  readonly _configureDirProjectId: string | null;
+  loadWithSync(): Promise<void>;
+  save(): void;
+  renderList(): void;
+  getActive(): Project | null;
+  getEffectiveApiKey(): string;
+  findChatById(chatId: string): Chat | null;
+  getSortedChats(chats: Chat[]): Chat[];
+  startPolling(): void;
+
+  queueMessage(chatId: string, item: TimelineItem): void;
+  queueTruncate(chatId: string, timelineIndex: number): void;
+  queueTitleUpdate(chatId: string, title: string): void;
+  /** Items changed in place are invisible to the incremental queue: the next save writes the whole chat. */
+  markChatForFullUpdate(chatId: string): void;
+  markChatCreated(chatId: string): void;
+  markChatDeleted(chat: Chat, projectId: string): void;
+  markProjectDirty(projectId: string): void;
+
+  create(): void;
+  showNewModal(): void;
+  closeNewModal(): void;
+  createWithoutDirectory(): void;
+  createWithDirectory(): Promise<void>;
+  delete(projectId: string): void;
+  closeConfigureDirModal(): void;
+  changeDirectory(projectId: string): Promise<void>;
+  removeDirectory(projectId: string): void;
+  closeFolderApiKeyModal(): void;
+  saveFolderApiKey(): void;
+  saveCustomPrompt(): void;
+  closeCustomPromptModal(): void;
+}
+
+export interface ChatManagerApi {
+  create(): Chat | null;
+  createInProject(projectId: string, seed?: Partial<Chat>): Chat | null;
+  setActive(chatId: string, projectId: string): Promise<void>;
+  delete(chatId: string, projectId: string): Promise<void>;
+  findById(chatId: string): Chat | null;
+}
+
+export interface SidebarApi {
+  bindSidebarAutoCollapse(): void;
+  setupChatFloatingComposerClearanceSync(): void;
+  updateChatFloatingComposerClearance(): void;
+  applySidebarState(): void;
+  toggleSidebar(): void;
+  navigateChat(direction: -1 | 1): void;
+}
+
+export interface TitlebarTabsApi {
+  bind(): void;
+}
+
+export interface SidebarHoverCardApi {
+  bind(): void;
+}
+
+export interface DragDropApi {
+  setup(): void;
+}
+
+export type ChatCommitReason =
+  | 'chat_create'
+  | 'chat_rename'
+  | 'chat_delete'
+  | 'provider_metadata_change'
+  | 'provider_session_change'
+  | 'message_edit'
+  | 'rewind';
+
+export interface ChatSyncApi {
+  scheduleChatCommit(options: {
+    chatId: string;
+    reason: ChatCommitReason | string;
+    [field: string]: unknown;
+  }): boolean;
+  handleApiKeyChange(): void;
+  loadPendingState(): void;
+  flushPendingWork(): Promise<void>;
+}
+
+/** Operations of the hub that belong to chats and projects. */
+export interface ChatOperations {
+  scheduleActiveChatRestore(): void;
+  restoreActiveChat(): Promise<void>;
+  updateProjectDirDisplay(): void;
+  schedulePendingSyncReplay(): void;
+  resendLastUserTurn(chat: Chat, options?: SendOptions): boolean;
+  createRipple(event: MouseEvent, button: HTMLElement): void;
+  returnToLoginScreen(
+    provider?: ProviderId,
+    options?: { forceProviderAuth?: boolean; openLogin?: boolean },
+  ): void;
+  showApiKeyReminder(text?: string): void;
+  refreshActiveChat(): Chat | null;
+}
+
+export type { NewTimelineItem };

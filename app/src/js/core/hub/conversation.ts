@@ -1,0 +1,119 @@
+/** Sending, receiving and what hangs on a turn, as other features use them. */
+import type { InboundFrame, TurnFrame } from '../../protocol/frames.ts';
+import type { InstallProgress } from '../bridge.ts';
+import type { Chat, ImageAttachment, ProviderId, QueuedPrompt } from '../records.ts';
+
+export type SendMode = 'queue' | 'steer';
+
+/** Provider and model that a turn runs on, and the provider that the user sees. */
+export interface ExecutionSelection {
+  provider: ProviderId;
+  model: string;
+  displayProvider: ProviderId;
+  useQuorvexCredits: boolean;
+}
+
+export interface SendOptions {
+  executionProvider?: ProviderId;
+  executionModel?: string;
+  /** Shown in the timeline in place of the content. */
+  displayContent?: string;
+  /** Sent to the helper in place of the content. */
+  transportContent?: string;
+  userBubbleVariant?: string;
+  [option: string]: unknown;
+}
+
+export interface MessageSenderApi {
+  /** True: a click on the send button, which is the stop button while a turn runs. */
+  send(how?: boolean | { mode: SendMode }): void;
+  sendContent(
+    content: string,
+    skipAddMessage?: boolean,
+    images?: ImageAttachment[],
+    options?: SendOptions,
+  ): boolean;
+  sendContentToChat(
+    content: string,
+    chat: Chat,
+    skipAddMessage?: boolean,
+    images?: ImageAttachment[],
+    options?: SendOptions,
+  ): boolean;
+  buildMessageForChat(
+    content: string,
+    messageIndex: number,
+    chat: Chat,
+    images?: ImageAttachment[],
+    execution?: ExecutionSelection,
+  ): TurnFrame;
+  getExecutionSelection(provider: ProviderId | string, model: string): ExecutionSelection;
+  isActiveTurnInProgress(chatId: string | null | undefined, reason?: string): boolean;
+  stopInference(): void;
+  updateButton(): void;
+  queueMessageForChat(chatId: string, prompt: Omit<QueuedPrompt, 'queuedAt'> & { queuedAt?: number }): void;
+  processNextQueued(preferredChatId?: string | null): void;
+  markTurnEndUnconfirmed(chatId: string): void;
+  hasUnconfirmedTurnEnd(chatId: string): boolean;
+  clearPendingCodexCompacts(): void;
+  /** The chats whose stop was pending, in the order the stops began. */
+  resetStopStateForReconnect(): string[];
+  handleManagedRuntimeInstallProgress(progress: InstallProgress): void;
+}
+
+export interface MessageHandlerApi {
+  handle(frame: InboundFrame): void;
+  hasPendingClaudeMissingSessionRetry(chatId: string): boolean;
+  cancelClaudeMissingSessionRetry(chatId: string): boolean;
+  isClaudeFreshSessionActionReady(chat: Chat, requestId: string): boolean;
+}
+
+export interface MessageEditorApi {
+  cancel(): void;
+  closeConfirmModal(): void;
+  confirmRewind(revertScripts: boolean): Promise<void>;
+}
+
+export interface PendingMessageUIApi {
+  updateIndicator(): void;
+  hidePending(): void;
+}
+
+export interface TaskNotificationManagerApi {
+  readonly enabled: boolean;
+  readonly soundEnabled: boolean;
+  setEnabled(enabled: boolean): void;
+  setSoundEnabled(enabled: boolean): void;
+  bindWindowState(): void;
+}
+
+export interface ProviderEvent {
+  event_type: 'turn_started' | 'first_output' | 'provider_fail' | 'connection_error';
+  event_id?: string;
+  source: string;
+  reason: string;
+  chat_id: string;
+  turn_id: string;
+  provider: string;
+  model: string;
+  duration_ms: number;
+  threshold_ms: number;
+  [field: string]: unknown;
+}
+
+export interface AiProviderAnalyticsApi {
+  emit(event: ProviderEvent, options?: { maxAttempts?: number }): boolean;
+}
+
+/** Managers that nobody asks for anything yet. */
+export type RouteRetryAutopilotApi = object;
+export type RemotePromptRunnerApi = object;
+export type TtfwAnalyticsApi = object;
+
+/** Operations of the hub that belong to the conversation. */
+export interface ConversationOperations {
+  sendDiscordPresence(): void;
+  sendMcpServersPreference(): Promise<void>;
+  /** At most one prewarm for each empty Codex chat and connection; true when a frame left. */
+  prewarmCodexSession(chat: Chat): boolean;
+}

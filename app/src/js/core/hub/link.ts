@@ -1,0 +1,55 @@
+/** The helper link, the dialogs and the pictures, as other features use them. */
+import type { OutboundFrame } from '../../protocol/frames.ts';
+import type { SecretsSnapshot } from '../bridge.ts';
+
+export type ConnectionState = 'idle' | 'connecting' | 'open' | 'backoff' | 'closed';
+
+export interface WebSocketManagerApi {
+  /** Replaced at every connection attempt: compare by identity to notice a reconnection. */
+  readonly ws: WebSocket | null;
+  readonly state: ConnectionState;
+  connect(): void;
+  /** False when the socket isn't open: the frame is dropped, nothing is queued. */
+  send(frame: OutboundFrame | string): boolean;
+  showErrorModal(): void;
+}
+
+export interface AppAlertOptions {
+  /** A line under the message, set apart from it. */
+  note?: string;
+  [option: string]: unknown;
+}
+
+export interface ModalsApi {
+  showDeleteChatModal(chatId: string, projectId: string, title?: string): void;
+  closeDeleteChatModal(): void;
+  confirmDeleteChat(): void;
+  showDeleteProjectModal(projectId: string, name?: string): void;
+  closeDeleteProjectModal(): void;
+  updateDeleteProjectConfirmState(): void;
+  confirmDeleteProject(): void;
+  showAppAlertModal(
+    title: string,
+    message: string,
+    focusSelector?: string | null,
+    options?: AppAlertOptions,
+  ): void;
+  closeAppAlertModal(): void;
+  captureModalFocus(modalId: string): void;
+  restoreFocusAfterModal(modalId: string, preferredSelector?: string | null): void;
+}
+
+export interface ImagePreviewApi {
+  normalizeLocalPreviewSrc(source: string): string;
+  openImagePreview(source: string, altText?: string): void;
+  closeImagePreview(): void;
+}
+
+/** Secrets in the platform's protected storage, read once before the hub is built and written through. */
+export interface SecretsApi {
+  /** False on a machine without protected storage: secrets then last for this run only. */
+  readonly persistent: SecretsSnapshot['persistent'];
+  get(name: string): string;
+  /** An empty value deletes the secret. */
+  set(name: string, value: string): void;
+}

@@ -1,0 +1,61 @@
+/** The settings page, account settings, skills and MCP connections, as other features use them. */
+import type { PromptSkill } from '../../protocol/frames.ts';
+import type { DiffTheme } from '../records.ts';
+
+export interface AccountSettingsValues {
+  autoPlaytest?: boolean;
+  use_quorvex_credits?: boolean;
+  [field: string]: unknown;
+}
+
+export interface AccountBalance {
+  type: 'managed_ai_credits' | 'quorvex_actions';
+  label: string;
+  remaining: number;
+  limit: number | null;
+  hasMeter: boolean;
+}
+
+export interface SettingsApi {
+  open(): void;
+  close(): void;
+  save(): Promise<void>;
+  applyDiffTheme(theme?: DiffTheme | string): void;
+  /** Never rejects. */
+  loadFromEdge(options?: { timeoutMs?: number; refreshManagedCredits?: boolean }): Promise<void>;
+  syncAutoPlaytestToEdge(): void;
+  syncUseQuorvexCreditsToEdge(
+    value: boolean,
+    options?: { preserveLocalOnConflict?: boolean; preserveLocalOnFailure?: boolean },
+  ): void;
+  applySettingsValues(values: unknown, source: string): void;
+  /** Takes a charge off the shown balance at once. */
+  applyOptimisticCharge(charge: number): void;
+  refreshActions(): Promise<unknown>;
+  updateActionsDisplay(): void;
+  syncActiveApiKeyToServerBridge(): void;
+  updatePluginStatus(): Promise<void>;
+  installPlugin(): Promise<void>;
+  openAdvancedInputSetup(): void;
+}
+
+export interface SettingsNavApi {
+  bind(): void;
+}
+
+export interface SkillPromptFields {
+  skills: PromptSkill[];
+  skills_fingerprint: string;
+}
+
+export interface SkillsManagerApi {
+  start(): void;
+  onHelperConnected(): Promise<void>;
+  handleApiKeyChange(): void;
+  forgetProject(projectId: string): void;
+  helperHasSkills(): boolean;
+  /** The skills that go out with a turn, when the helper takes them. */
+  promptFieldsForProject(projectId: string | null): SkillPromptFields | null;
+  /** For a helper that doesn't: the skills as text of the custom prompt. */
+  inlinePromptFor(projectId: string | null): { text: string } | null;
+}

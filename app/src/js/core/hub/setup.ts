@@ -1,0 +1,61 @@
+/** First run, sign-in, CLI installation and Rojo, as other features use them. */
+import type { ClaudeCliStatus, CodexCliStatus } from '../bridge.ts';
+import type { ProviderId } from '../records.ts';
+
+export interface SetupResult {
+  success: boolean;
+  error?: string;
+  version?: string;
+  inProgress?: boolean;
+  [field: string]: unknown;
+}
+
+export interface UpdateStatus {
+  phase: string;
+  message: string;
+  elapsedMs: number;
+  timeoutMs: number;
+}
+
+export interface SetupFlowApi {
+  /** Decides which setup screen covers the main view; never waits for the user. */
+  checkClaudeInstallation(showProgress?: boolean): Promise<unknown>;
+  getProviderStatus(provider: ProviderId): Promise<ClaudeCliStatus | CodexCliStatus | null>;
+  getHelperSetup(path: string): Promise<SetupResult>;
+  postHelperSetup(path: string, body?: object): Promise<SetupResult>;
+  updateCodexCliViaHelperOrShell(options: {
+    onStatus?: (status: UpdateStatus) => void;
+    timeoutMs?: number;
+  }): Promise<SetupResult>;
+  installCodexCliViaShellOrHelper(): Promise<SetupResult>;
+  getCodexCliBackgroundInstallPromise(): Promise<SetupResult> | null;
+  setSelectedProvider(provider: string): ProviderId;
+  showInstallScreen(provider?: ProviderId): void;
+  showAuthOptions(provider?: ProviderId): void;
+  openProviderLogin(provider: ProviderId): Promise<void>;
+  installProviderCli(): Promise<void>;
+  handleAuthAction(): void;
+  reinstallClaudeCliFromAuthScreen(): Promise<void>;
+  saveSetupApiKey(): void;
+  installPlugin(): Promise<void>;
+  confirmPluginAlreadyInstalled(): Promise<void>;
+  completeAdvancedInputSetup(): Promise<void>;
+  skipAdvancedInputSetup(): void;
+  showWelcome(): void;
+}
+
+export interface RojoManagerApi {
+  readonly running: boolean;
+  updateButton(): void;
+  checkStatus(): Promise<void>;
+  toggle(): Promise<void>;
+  showContextMenu(x: number, y: number): void;
+  hideContextMenu(): void;
+  showLogsModal(): void;
+  closeLogsModal(): void;
+  clearLogs(): void;
+  addLog(type: string, text: string): void;
+  showError(message: string, details?: string): void;
+  closeErrorModal(): void;
+  closeSetupModal(): void;
+}

@@ -1,0 +1,183 @@
+/** What the hub itself keeps and answers: shared state, per-chat maps, small questions about selection and account. */
+import type { InboundFrame } from '../../protocol/frames.ts';
+import type { HostConfig } from '../bridge.ts';
+import type {
+  Chat,
+  Credits,
+  ImageAttachment,
+  ModelSelection,
+  Project,
+  ProviderId,
+  QueuedPrompt,
+  ReasoningLevel,
+  RoutePriority,
+} from '../records.ts';
+import type {
+  ComposerImageStash,
+  CreditsDefaultMigration,
+  ModelCatalogEntry,
+  RouteOption,
+} from './composer.ts';
+import type { AccountBalance, AccountSettingsValues } from './settings.ts';
+
+export interface PageConfig extends HostConfig {
+  claudeApiProxyEnabled: boolean;
+}
+
+/** Backed by the store: reading gives its value, writing changes it and tells its subscribers before returning. */
+export interface StoreBackedState {
+  get activeChat(): Chat | null;
+  set activeChat(chat: Chat | null);
+  activeProjectId: string | null;
+  projects: Project[];
+  modelProvider: ProviderId | null;
+  selectedModel: string | null;
+  useQuorvexCredits: boolean;
+  codexFastMode: boolean;
+  quorvexCreditsFastMode: boolean;
+  /** Writers hand over a new map: one changed in place reaches nobody. */
+  reasoningLevelsByModel: Readonly<Record<string, ReasoningLevel>>;
+  quorvexCreditsReasoningLevelsByModel: Readonly<Record<string, ReasoningLevel>>;
+  actionsRemaining: number | null;
+  actionsLimit: number | null;
+  /** Whether the active chat's turn runs. */
+  readonly isProcessing: boolean;
+}
+
+export interface HubFields {
+  ws: WebSocket | null;
+  wsUrl: string | null;
+  /** The loaded tree on its way into the store. */
+  _projects: Project[];
+  projectDir: string | null;
+  /** The account key; written through to protected storage with `setAccountKey`. */
+  apiKey: string;
+  config: PageConfig;
+  claudeInstalled: boolean;
+  codexAccountPlanRaw: string;
+  codexAccountPlan: string;
+  customPrompt: string;
+
+  pendingQuorvexCreditsDefaultMigration: CreditsDefaultMigration | null;
+  quorvexCreditsRoutePriority: RoutePriority;
+  preserveQuorvexCreditsModeUntilMs: number;
+  hasAutoPlaytestPreference: boolean;
+  autoPlaytest: boolean;
+  codexPlaytestSubagentModel: string;
+  latestManagedAiCreditsBalance: AccountBalance | null;
+  accountCreditsBalance: AccountBalance | null;
+  latestAccountBalancePayload: unknown;
+  edgeSettingsValues: AccountSettingsValues;
+
+  pendingSyncReplayScheduled: boolean;
+  planModeEnabled: boolean;
+  promptStash: Map<string, string>;
+  promptStashDirtyFlag: boolean;
+  promptStashSaveTimer: number | null;
+  composerImageStash: ComposerImageStash;
+
+  editingMessageIndex: number | null;
+  pendingEditIndex: number | null;
+  /** Set by the rewind flows for the next turn frame of the chat. */
+  pendingRewind: boolean;
+  pendingCodexRewindStrict: boolean;
+
+  editingProjectId: string | null;
+  editingChatId: string | null;
+  folderApiKeyProjectId: string | null;
+  pendingDeleteChat: { chatId: string; projectId: string } | null;
+  pendingDeleteProject: { projectId: string; requiredName: string } | null;
+  pendingAppAlertFocusSelector: string | null;
+  /** Modal id to the element that gets the focus back. */
+  modalFocusReturnTargets: Map<string, HTMLElement>;
+  composerImageHoverPreviewEl: HTMLElement | null;
+  composerImageHoverPreviewImageEl: HTMLImageElement | null;
+  activeComposerHoverAnchor: HTMLElement | null;
+  composerImageHoverPreviewListenersBound: boolean;
+  sidebarCollapsed: boolean;
+  hasUserSidebarPreference: boolean;
+  chatFloatingClearanceObserver: ResizeObserver | null;
+  pendingChatFloatingClearanceFrame: number | null;
+
+  messageQueues: Map<string, QueuedPrompt[]>;
+  processingStartedAt: Map<string, number>;
+  pendingMessages: Map<string, string>;
+  /** Chats prewarmed on this connection. */
+  prewarmedChatIds: Set<string>;
+  /** What the last presence frame said; cleared by each new connection. */
+  _lastDiscordPresenceKey: string;
+}
+
+export interface HubOperations {
+  /** The single entry of every frame from the helper. Catches nothing. */
+  handleMessage(frame: InboundFrame): void;
+  setAccountKey(key: string): void;
+
+  getModelSelectionState(): Partial<ModelSelection>;
+  getCreditsState(): Partial<Credits>;
+  isChatProcessing(chatId: string): boolean;
+  startProcessingChat(chatId: string): void;
+  stopProcessingChat(chatId: string): void;
+  isPlaytestActive(): boolean;
+  setPlaytestState(active: boolean, panelId?: string | null, chatId?: string | null): void;
+  clearPlaytestState(reason?: string): void;
+  getPendingMessage(chatId: string): string | undefined;
+  setPendingMessage(chatId: string, content: string): void;
+  getComposerImages(chatId?: string): ImageAttachment[];
+  clearComposerImages(chatId?: string): void;
+  openComposerFilePicker(): void;
+
+  isUseQuorvexCreditsEnabled(): boolean;
+  isBringYourOwnSubscriptionEnabled(): boolean;
+  normalizeSelectedModel(model: unknown): string;
+  normalizeModelProvider(provider: unknown): ProviderId;
+  normalizeReasoningLevel(level: unknown): ReasoningLevel | '';
+  getModelConfig(model: unknown): ModelCatalogEntry;
+  getProviderDisplayName(provider: unknown): string;
+  /** Null for a model that isn't in the catalog. */
+  getProviderForModel(model: unknown): ProviderId | null;
+  getDefaultModelForProvider(provider: unknown): string;
+  getModelsForProvider(provider: unknown): ModelCatalogEntry[];
+  getDefaultQuorvexCreditsModel(): string;
+  getDefaultReasoningLevelForModel(model?: string, options?: RouteOption): ReasoningLevel;
+  supportsFastModeForModel(model?: string): boolean;
+  shouldUseFastModeForModel(model?: string): boolean;
+  setCodexFastMode(enabled: boolean): void;
+  supportsQuorvexCreditsFastModeForModel(model?: string): boolean;
+  shouldUseQuorvexCreditsFastModeForModel(model?: string): boolean;
+  getQuorvexCreditsFastModeCostMultiplier(): number;
+  setQuorvexCreditsFastMode(enabled: boolean): void;
+  hideCodexFastInfoTip(): void;
+  normalizeQuorvexCreditsRoutePriority(value: unknown): RoutePriority;
+  getQuorvexCreditsRoutePriority(): RoutePriority;
+  isLowQualityQuorvexCreditsModel(model: string): boolean;
+  isRecommendedQuorvexCreditsModel(model: string): boolean;
+  hasExplicitAutoPlaytestPreference(): boolean;
+  getDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean;
+  isCodexFreeAccount(): boolean;
+  updateCodexAccountPlanFromStatus(status: unknown): boolean;
+  clearCodexAccountPlan(): void;
+  isClaudeAPIProxyEnabled(): boolean;
+  toFiniteNumber(value: unknown): number | null;
+
+  isDiscordRpcEnabled(): boolean;
+  setDiscordRpcEnabled(enabled: boolean): void;
+  maybeSendDiscordPresence(): void;
+  isAddQuorvexMCPServerEnabled(): boolean;
+  setAddQuorvexMCPServerEnabled(enabled: boolean): void;
+  sendAddQuorvexMCPServerPreference(): void;
+  sendRenderStylePreference(): void;
+  canPrewarmCodexSession(chat: Chat | null | undefined): boolean;
+  maybePrewarmActiveCodexSession(): boolean;
+
+  retryQuorvexCreditsRouteFailure(): boolean;
+  retryDegenerationRecovery(): boolean;
+  switchToQuorvexCreditsAndRetry(): boolean;
+  saveChats(): void;
+  /** The helper's bare HTTP origin; empty when its address is unknown. */
+  getLocalServerBaseUrl(): string;
+  autoResizeTextarea(textarea: HTMLTextAreaElement): void;
+  beginTurnActionCost(chatId: string): void;
+  ensureManagedTurnActionCostMeta(chatId: string): void;
+  formatMessage(text: string): string;
+}

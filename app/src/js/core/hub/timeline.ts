@@ -1,0 +1,110 @@
+/** The chat's timeline, its live activity rows and the cost of a running turn, as other features use them. */
+import type {
+  BlenderImportProgressFrame,
+  BlenderPreviewFrame,
+  ChatImageFrame,
+  ScriptDiffFrame,
+} from '../../protocol/frames.ts';
+import type {
+  Chat,
+  ContextWindowUsage,
+  ErrorItem,
+  NewTimelineItem,
+  RawHtmlItem,
+  RenderGalleryItem,
+  TimelineItem,
+  TurnCostMeta,
+  VfxSheetItem,
+} from '../records.ts';
+
+export interface RenderOptions {
+  /** False keeps the scroll position. */
+  scrollToBottom?: boolean;
+  animateFoldClosing?: boolean;
+  /** Begin again with the newest items only. */
+  resetChunk?: boolean;
+}
+
+/** What an error card carries beside its text. */
+export type ErrorCardOptions = Partial<
+  Pick<ErrorItem, 'noteTitle' | 'noteMessage' | 'noteLink' | 'cta' | 'ctaProvider' | 'freshSessionOp'>
+>;
+
+/** One reasoning update, read from its frame. */
+export interface ThinkingUpdate {
+  itemId: string;
+  summaryIndex: number;
+  text: string;
+  completed: boolean;
+}
+
+export interface MessageRendererApi {
+  render(options?: RenderOptions): void;
+  ensureTimeline(): void;
+  ensureTimelineForChat(chat: Chat): void;
+  /** Null when there is no chat or a guard against duplicates dropped the item. */
+  addToTimeline(item: NewTimelineItem, chat?: Chat | null): TimelineItem | null;
+  addAssistantMessage(content: string): void;
+  addAgentTextMessage(content: string, chat: Chat): void;
+  addEmitMessageToChat(content: unknown, chat: Chat): void;
+  addErrorMessage(error: string): void;
+  addErrorMessageToChat(error: string, chat: Chat, updateView?: boolean, options?: ErrorCardOptions): void;
+  /** Index of the n-th `user` item of the active chat, from 0 and counting steers; -1 without one. */
+  findTimelineIndexOfUserMessage(n: number): number;
+  beginCompactionInChat(chatId: string): void;
+  updateCompactionProgressInChat(chatId: string, usage: ContextWindowUsage): boolean;
+  finalizeCompactionInChat(chatId: string): boolean;
+  upsertThinkingInChat(chatId: string, update: ThinkingUpdate): boolean;
+  finalizeThinkingInChat(chatId: string): boolean;
+  hasStreamingThinking(chatId: string): boolean;
+  syncLatestTurnActionCost(chatId: string, durationMs?: number | null): void;
+  addCompletedTurnActionCost(
+    chatId: string,
+    messageIndex: number,
+    delta: number,
+    meta: TurnCostMeta,
+  ): boolean;
+  getCurrentActionCostMeta(chatId: string): TurnCostMeta;
+  collapseFinishedTurn(chatId: string): void;
+  appendRawHtmlElement(item: RawHtmlItem): void;
+  syncRenderGalleryElement(item: RenderGalleryItem, created: boolean): void;
+  syncVfxSheetElement(item: VfxSheetItem, created: boolean): void;
+  refreshClaudeFreshSessionButtons(): void;
+  renderStorageSaveStatus(): void;
+  updateChatWelcome(show: boolean): void;
+}
+
+export interface StatusManagerApi {
+  show(label: string, detail?: string, command?: string): void;
+  hide(): void;
+  finalizeInChat(chatId: string): void;
+  saveToChat(chatId: string, label: string, detail?: string, command?: string): void;
+  noteStreamActivity(chatId: string): void;
+  attachCommandOutput(chatId: string, command: string, output: string): void;
+  beginTurnActionCost(chatId: string, balance: number | null, meta: TurnCostMeta): void;
+  ensureTurnActionCostMeta(chatId: string, meta: TurnCostMeta): void;
+  resetTurnActionCost(chatId: string): void;
+  cancelTurnActionCost(chatId: string): void;
+  addTurnActionCost(chatId: string, delta: number): number;
+  completeTurnActionCost(chatId: string): number;
+  getTurnActionCost(chatId: string): number;
+  getTurnActionCostMeta(chatId: string): TurnCostMeta | null;
+  getTurnCreditsMode(chatId: string): boolean | null;
+  clearThinkingHeadline(chatId: string, options?: { flush?: boolean }): void;
+  showThinkingHeadline(
+    chatId: string,
+    itemId: string,
+    headline: string,
+    options?: { final?: boolean },
+  ): boolean;
+  settleForNewReasoning(chatId: string, options?: { showThinking?: boolean }): void;
+  attachBlenderPreview(chatId: string, frame: BlenderPreviewFrame): void;
+  flushBlenderPreview(chatId: string): void;
+  applyBlenderImportProgress(chatId: string, progress: Partial<BlenderImportProgressFrame>): void;
+}
+
+export interface DiffPreviewApi {
+  showToChat(diff: ScriptDiffFrame, chat: Chat, updateView: boolean): void;
+}
+
+export type { ChatImageFrame };

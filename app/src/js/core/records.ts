@@ -1,0 +1,408 @@
+/** The records that the page's features share: projects, chats and everything a chat's timeline holds. */
+
+export type ProviderId = 'claude' | 'codex' | 'quorvex';
+
+export type ReasoningLevel = 'low' | 'medium' | 'high' | 'xhigh' | 'max' | 'ultra';
+
+/** Priority of the managed route: "Standard" and "Priority". */
+export type RoutePriority = 'economy' | 'priority';
+
+export type ScriptType = 'Script' | 'LocalScript' | 'ModuleScript';
+
+export type DiffTheme = 'studio' | 'quorvex';
+
+/** A picture of a prompt; `data` is base64. */
+export interface ImageAttachment {
+  mime_type: string;
+  data: string;
+}
+
+// ---- projects and chats
+
+export interface Project {
+  /** `default` for the built-in project, which has no folder and can't be deleted. */
+  id: string;
+  name: string;
+  /** Newest first. */
+  chats: Chat[];
+  expanded: boolean;
+  createdAt: number;
+  workingDir: string | null;
+  /** A secret: in memory and in protected storage, never in a stored tree. */
+  apiKey?: string;
+  customPrompt?: string | null;
+}
+
+/** What the provider needs to resume its session; renewed by every frame that ends a turn. */
+export interface ProviderSession {
+  claudeSessionId: string | null;
+  codexThreadId: string | null;
+  /** Whether the stored Codex thread was made on the managed route. */
+  codexThreadCredits: boolean | null;
+  hasHistory: boolean;
+  codexCompactedTimelineIndex: number;
+  turnCheckpoints: Record<string, unknown>;
+}
+
+export interface Chat extends ProviderSession {
+  /** Also the `session_id` of the chat's turns. */
+  id: string;
+  title: string;
+  /** Null while the chat is a stub whose file hasn't been read. */
+  timeline: TimelineItem[] | null;
+  activities: ChatActivity[] | null;
+  createdAt: number;
+  updatedAt: number;
+  provider: ProviderId;
+  model: string;
+  diffs: DiffRollbackEntry[];
+  /** Local path to game path. */
+  pathMappings: Record<string, string>;
+  /** Game path to kind of script. */
+  scriptTypes: Record<string, string>;
+  sourcecontrolState: Record<string, Record<string, unknown>>;
+  studioErrors: unknown[];
+  /** Older form of a usage reading; moved into `activities` when the chat is loaded. */
+  contextUsage: Record<string, unknown> | null;
+  branchedFrom?: string;
+  planModeState?: { active: boolean; statusText: string };
+  reasoningLevel?: ReasoningLevel;
+  fastMode?: boolean;
+  claudeTranscriptWarningShown?: boolean;
+  storageRevision?: number;
+
+  // In memory only:
+  _storageState?: 'stub' | 'error';
+  _chatFilePath?: string;
+  _sidebarPreviewText?: string;
+  _sidebarPreviewCache?: unknown;
+  _debugId?: string;
+  _storageError?: string;
+}
+
+export interface ContextWindowUsage {
+  provider?: ProviderId;
+  model?: string;
+  source?: string;
+  usedTokens: number;
+  maxTokens?: number;
+  contextWindow?: number;
+  totalProcessedTokens?: number;
+  maxOutputTokens?: number;
+  compactsAutomatically?: boolean;
+  updatedAt?: number;
+  inputTokens?: number;
+  cachedInputTokens?: number;
+  outputTokens?: number;
+  reasoningOutputTokens?: number;
+  lastUsedTokens?: number;
+  lastInputTokens?: number;
+  lastCachedInputTokens?: number;
+  lastOutputTokens?: number;
+  lastReasoningOutputTokens?: number;
+  cacheCreationInputTokens?: number;
+  cacheReadInputTokens?: number;
+  toolUses?: number;
+  durationMs?: number;
+}
+
+export interface ContextWindowActivity {
+  kind: 'context-window.updated';
+  /** ISO 8601. */
+  createdAt: string;
+  payload: ContextWindowUsage;
+}
+
+/** Entries of a kind that this version doesn't know are kept as they are. */
+export type ChatActivity = ContextWindowActivity | { kind: string; createdAt?: string; payload?: unknown };
+
+// ---- timeline
+
+/** Travels together on the closing reply of a turn. */
+export interface TurnCost {
+  actionCost?: number;
+  actionCostLabel?: string;
+  actionCostBalanceType?: string;
+  actionDurationMs?: number;
+  useQuorvexCredits?: boolean;
+}
+
+/** The route that a turn is paid on. */
+export interface TurnCostMeta {
+  actionCostLabel: string;
+  actionCostBalanceType: string;
+  useQuorvexCredits: boolean;
+}
+
+interface TimelineBase {
+  id: string;
+  /** When the item was appended. */
+  timestamp: number;
+}
+
+export interface UserItem extends TimelineBase {
+  type: 'user';
+  content: string;
+  images?: ImageAttachment[];
+  /** "steer" for a message typed into a running turn, "plan" for the prompt that starts an approved plan. */
+  bubbleVariant?: string;
+  /** On a steer that was sent as a request of its own and so opens a turn. */
+  startedTurn?: boolean;
+}
+
+export interface ReplyItem extends TimelineBase, TurnCost {
+  type: 'assistant' | 'emit';
+  content: string;
+  /** This build wrote the reply, so it owns its turn's cost. */
+  turnCostSettled?: boolean;
+  /** Older names. */
+  actionCount?: number;
+  use_quorvex_credits?: boolean;
+}
+
+/** The request that a "continue in a fresh session" would send again. */
+export interface FreshSessionRequest {
+  id: string;
+  provider: ProviderId;
+  model: string;
+  useQuorvexCredits: boolean;
+}
+
+export interface ErrorItem extends TimelineBase {
+  type: 'error';
+  content: string;
+  noteTitle?: string;
+  noteMessage?: string;
+  noteLink?: { href: string; label: string };
+  cta?: string;
+  ctaProvider?: ProviderId;
+  freshSessionOp?: FreshSessionRequest;
+  freshSessionStale?: boolean;
+}
+
+export interface StatusItem extends TimelineBase {
+  type: 'status';
+  text: string;
+  finalized: boolean;
+  command?: string;
+  commandOutput?: string;
+  thinkingHeadline?: string;
+  thinkingItemId?: string;
+  blenderPreview?: { path: string; [field: string]: unknown };
+}
+
+export interface ThinkingPart {
+  index: number;
+  text: string;
+  completed: boolean;
+}
+
+export interface ThinkingItem extends TimelineBase {
+  type: 'thinking';
+  itemId: string;
+  parts: ThinkingPart[];
+  collapsed: boolean;
+  userToggled?: boolean;
+  startedAt?: number;
+  endedAt?: number;
+  statusHeadline?: string;
+}
+
+export interface CompactionItem extends TimelineBase {
+  type: 'compaction';
+  text: string;
+  detail: string;
+  progressPercent: number | null;
+  progressLabel: string;
+  finalized: boolean;
+}
+
+export interface DiffItem extends TimelineBase {
+  type: 'diff';
+  v?: number;
+  sig?: string;
+  /** JSON text of the compact diff; older chats may hold the record itself. */
+  content: string;
+  fileName?: string;
+  path?: string;
+  scriptType?: string;
+}
+
+export interface PlaytestScript {
+  id: string;
+  runContext: 'server' | 'client';
+  code: string;
+  screenshots: { path: string; filename?: string }[];
+  timestamp: number;
+}
+
+export interface PlaytestItem extends TimelineBase {
+  type: 'playtest';
+  status: 'active' | 'stopped';
+  statusText: string;
+  scripts: PlaytestScript[];
+  finalMessage: string | null;
+  resultMessages: string[];
+  collapsed: boolean;
+}
+
+export interface ImageItem extends TimelineBase {
+  type: 'image';
+  path: string;
+  caption: string;
+  source: 'studio' | 'blender';
+}
+
+export interface RenderImage {
+  name: string;
+  path: string;
+  width?: number;
+  height?: number;
+  asset_id?: string;
+  upload_error?: string;
+}
+
+export interface RenderGalleryItem extends TimelineBase {
+  type: 'render_gallery';
+  title: string;
+  dir: string;
+  images: RenderImage[];
+}
+
+export interface VfxFrame {
+  path: string;
+  time?: number;
+  view?: 'iso' | 'front' | 'back' | 'left' | 'right' | 'top';
+  focus?: string;
+  width?: number;
+  height?: number;
+  seq: number;
+}
+
+export interface VfxSheetItem extends TimelineBase {
+  type: 'vfx_sheet';
+  name: string;
+  frames: VfxFrame[];
+}
+
+export interface BlenderPreviewItem extends TimelineBase {
+  type: 'blender_preview';
+  path: string;
+  objects: number;
+  tool: 'import' | 'rig' | 'run_python';
+  name?: string;
+}
+
+export interface RawHtmlItem extends TimelineBase {
+  type: 'raw_html';
+  subtype: string;
+  text: string;
+  html?: string;
+}
+
+export interface AskQuestionItem extends TimelineBase {
+  type: 'ask_question';
+  sessionId: string;
+  toolUseId: string;
+  questions: { question: string; header?: string; [field: string]: unknown }[];
+  answers: Record<string, string>;
+  answerSummary?: string;
+  draft?: unknown;
+  currentIndex?: number;
+  status: 'pending' | 'answered' | 'superseded' | 'cancelled';
+  submittedAt?: number;
+}
+
+export interface PlanReviewItem extends TimelineBase {
+  type: 'plan_review';
+  sessionId: string;
+  planText: string;
+  feedback: string;
+  collapsed: boolean;
+  status: 'pending' | 'approved' | 'rejected' | 'superseded' | 'thread_started';
+}
+
+export interface PlanEnterItem extends TimelineBase {
+  type: 'plan_enter';
+  status: 'pending' | 'approved' | 'skipped' | 'superseded';
+}
+
+/** Items of an unknown kind may stand in a stored chat; they are kept and not drawn. */
+export type TimelineItem =
+  | UserItem
+  | ReplyItem
+  | ErrorItem
+  | StatusItem
+  | ThinkingItem
+  | CompactionItem
+  | DiffItem
+  | PlaytestItem
+  | ImageItem
+  | RenderGalleryItem
+  | VfxSheetItem
+  | BlenderPreviewItem
+  | RawHtmlItem
+  | AskQuestionItem
+  | PlanReviewItem
+  | PlanEnterItem;
+
+/** An item on its way into a timeline, which gives it what is missing. */
+export type NewTimelineItem = TimelineItem extends infer Item
+  ? Item extends TimelineItem
+    ? Omit<Item, 'id' | 'timestamp'> & { id?: string; timestamp?: number }
+    : never
+  : never;
+
+// ---- script edits
+
+export interface DiffLine {
+  type: 'added' | 'removed' | 'context' | 'separator';
+  lineNum?: number;
+  content?: string;
+}
+
+/** Both whole texts of one script edit, kept for "Rewind and Revert Changes". */
+export interface DiffRollbackEntry {
+  path: string;
+  originalContent: string;
+  editedContent: string;
+  /** Counted from 0, steers included. */
+  chatMessageIndex: number;
+  fileName?: string;
+  localPath?: string;
+  isFileSync?: boolean;
+  scriptType?: string;
+  [field: string]: unknown;
+}
+
+// ---- selection, balance, queue
+
+export interface ModelSelection {
+  provider: ProviderId | null;
+  model: string | null;
+  /** The managed route is on. */
+  useQuorvexCredits: boolean;
+  codexFastMode: boolean;
+  quorvexCreditsFastMode: boolean;
+  /** Model id to level: own subscription, managed route. */
+  reasoningLevelsByModel: Readonly<Record<string, ReasoningLevel>>;
+  creditsReasoningLevelsByModel: Readonly<Record<string, ReasoningLevel>>;
+}
+
+export interface Credits {
+  actionsRemaining: number | null;
+  actionsLimit: number | null;
+}
+
+/** A prompt that waits for its chat's running turn to end. */
+export interface QueuedPrompt {
+  content: string;
+  displayContent?: string;
+  transportContent?: string;
+  images: ImageAttachment[];
+  executionProvider?: ProviderId;
+  executionModel?: string;
+  userBubbleVariant?: string;
+  queuedAt: number;
+  [field: string]: unknown;
+}
