@@ -1,0 +1,259 @@
+// Builds the application into `build/app/` (or, with --packaged, into `build/packaged/` for the installers).
+// What runs only from a checkout lies beside it: `build/dev/` (the stand-in for Electron) and `build/peers/`.
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join, relative, resolve } from 'node:path';
+import { performance } from 'node:perf_hooks';
+import { pathToFileURL } from 'node:url';
+import * as esbuild from 'esbuild';
+import { contentSecurityPolicy, findIdProblems, joinMarkup, readWantedIds } from './markup.mjs';
+
+const ROOT = resolve(import.meta.dirname, '..');
+const PAGE = 'app/src';
+const BUILD = process.env.QUORVEX_BUILD_DIR ?? join(ROOT, 'build');
+
+/** What the page loads: `page` at once, the others when a feature first needs them. Entries that don't exist yet are skipped. */
+const PAGE_BUNDLES = {
+  page: 'js/main.ts',
+  harness: 'js/quorvex-harness/runner-bundle.ts',
+};
+
+const ASSET_TYPES = ['.woff2', '.webp', '.png', '.jpg', '.svg', '.mp3'];
+
+const PEER_ENTRIES = ['peers/start.ts', 'peers/site/main.ts', 'peers/helper/main.ts'];
+
+/** @typedef {Map<string, Uint8Array | string>} Files path below the output folder → content */
+/** @typedef {{ folder: string, problems: string[], milliseconds: number }} BuildResult */
+
+/** @param {string} path */
+const inRoot = (path) => join(ROOT, path);
+
+/** @param {boolean} packaged the names that `app/build-constants.d.ts` declares */
+const constants = (packaged) => ({ PACKAGED_BUILD: String(packaged) });
+
+/**
+ * @param {Omit<esbuild.BuildOptions, 'entryPoints'> & { entryPoints: { in: string, out: string }[] }} options
+ * @returns {Promise<Files>}
+ */
+async function bundle({ entryPoints, ...options }) {
+  const present = entryPoints.filter((entry) => existsSync(inRoot(entry.in)));
+  if (present.length === 0) return new Map();
+  const result = await esbuild.build({
+    absWorkingDir: ROOT,
+    entryPoints: present,
+    bundle: true,
+    write: false,
+    outdir: '/',
+    logLevel: 'warning',
+    legalComments: 'none',
+    ...options,
+  });
+  return new Map((result.outputFiles ?? []).map((file) => [file.path.slice(1), file.contents]));
+}
+
+/** @param {boolean} packaged */
+function bundlePage(packaged) {
+  const scripts = Object.entries(PAGE_BUNDLES).map(([out, entry]) => ({ in: join(PAGE, entry), out }));
+  // Classic scripts: a page at a file address can't load modules.
+  return bundle({
+    entryPoints: [...scripts, { in: join(PAGE, 'css/index.css'), out: 'page' }],
+    format: 'iife',
+    platform: 'browser',
+    target: 'chrome130',
+    define: constants(packaged),
+    minify: packaged,
+    sourcemap: packaged ? false : 'linked',
+    assetNames: 'files/[name]-[hash]',
+    loader: Object.fromEntries(ASSET_TYPES.map((type) => [type, 'file'])),
+  });
+}
+
+/** @param {boolean} packaged */
+function bundleHost(packaged) {
+  return bundle({
+    entryPoints: [{ in: 'app/platform/electron-entry.ts', out: 'main' }],
+    outExtension: { '.js': '.cjs' },
+    format: 'cjs',
+    platform: 'node',
+    target: 'node22',
+    external: ['electron'],
+    define: constants(packaged),
+    sourcemap: packaged ? false : 'linked',
+  });
+}
+
+/** @param {boolean} packaged */
+function bundlePreload(packaged) {
+  return bundle({
+    entryPoints: [{ in: 'app/preload.ts', out: 'preload' }],
+    outExtension: { '.js': '.cjs' },
+    format: 'cjs',
+    platform: 'browser',
+    target: 'chrome130',
+    external: ['electron'],
+    define: constants(packaged),
+  });
+}
+
+function bundleStandInHost() {
+  return bundle({
+    entryPoints: [{ in: 'app/platform/chromium/entry.ts', out: 'host' }],
+    outExtension: { '.js': '.mjs' },
+    format: 'esm',
+    platform: 'node',
+    target: 'node20',
+    packages: 'external',
+    define: constants(false),
+    sourcemap: 'linked',
+  });
+}
+
+/** Each peer is one file that runs by itself, wherever it is copied. */
+function bundlePeers() {
+  return bundle({
+    entryPoints: PEER_ENTRIES.map((entry) => ({
+      in: entry,
+      out: relative('peers', entry).replace(/\.ts$/, ''),
+    })),
+    outExtension: { '.js': '.cjs' },
+    format: 'cjs',
+    platform: 'node',
+    target: 'node20',
+    banner: { js: '#!/usr/bin/env node' },
+    // Optional accelerators of the WebSocket package, which does without them.
+    external: ['bufferutil', 'utf-8-validate'],
+  });
+}
+
+/** @returns {Promise<typeof import('../app/src/js/core/service-settings.ts')>} */
+async function loadServiceSettings() {
+  const source = await readFile(inRoot(join(PAGE, 'js/core/service-settings.ts')), 'utf8');
+  const { code } = await esbuild.transform(source, { loader: 'ts', format: 'esm' });
+  return import(`data:text/javascript,${encodeURIComponent(code)}`);
+}
+
+/**
+ * @param {boolean} packaged
+ * @returns {Promise<{ html: string, problems: string[] }>}
+ */
+async function buildMarkup(packaged) {
+  const folder = inRoot(join(PAGE, 'markup'));
+  const idList = inRoot(join(PAGE, 'js/core/element-ids.ts'));
+  const [markup, { SHIPPED_SERVICES }, wantedIds] = await Promise.all([
+    joinMarkup(folder, 'index.html'),
+    loadServiceSettings(),
+    existsSync(idList) ? readFile(idList, 'utf8').then(readWantedIds) : [],
+  ]);
+  const policy = contentSecurityPolicy(packaged, SHIPPED_SERVICES);
+  return {
+    html: markup.replace('<!-- content security policy -->', () => policy),
+    problems: findIdProblems(markup, wantedIds),
+  };
+}
+
+async function packageFile() {
+  const manifest = JSON.parse(await readFile(inRoot('package.json'), 'utf8'));
+  const { name, productName, version, description, author, homepage, build } = manifest;
+  const identity = build && { appId: build.appId, productName: build.productName };
+  const fields = { name, productName, version, description, author, homepage, main: 'main.cjs' };
+  return `${JSON.stringify({ ...fields, build: identity }, null, 2)}\n`;
+}
+
+/** @param {string} folder @returns {Promise<string[]>} paths of all files below it */
+async function filesBelow(folder) {
+  if (!existsSync(folder)) return [];
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true });
+  return entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
+}
+
+/**
+ * Makes `folder` hold exactly these files. Each is replaced in one step and only when it changed, so an application
+ * that runs from the folder meanwhile never reads half a file.
+ * @param {string} folder
+ * @param {Files} files
+ * @param {Set<string>} executables
+ */
+async function layOut(folder, files, executables = new Set()) {
+  const stale = (await filesBelow(folder)).filter((path) => !files.has(relative(folder, path)));
+  await Promise.all([
+    ...stale.map((path) => rm(path, { force: true })),
+    ...[...files].map(async ([name, content]) => {
+      const path = join(folder, name);
+      const wanted = Buffer.from(content);
+      const present = await readFile(path).catch(() => null);
+      const mode = executables.has(name) ? 0o755 : 0o644;
+      if (present?.equals(wanted) && ((await stat(path)).mode & 0o777) === mode) return;
+      await mkdir(dirname(path), { recursive: true });
+      const temporary = `${path}.${process.pid}.tmp`;
+      await writeFile(temporary, wanted, { mode });
+      await rename(temporary, path);
+    }),
+  ]);
+}
+
+/** @param {Files} target @param {string} prefix @param {Files} files */
+function addAll(target, prefix, files) {
+  for (const [name, content] of files) target.set(join(prefix, name), content);
+}
+
+/** @param {string} folder @returns {Promise<Files>} */
+async function readFolder(folder) {
+  const paths = await filesBelow(inRoot(folder));
+  return new Map(
+    await Promise.all(
+      paths.map(
+        async (path) => /** @type {const} */ ([relative(inRoot(folder), path), await readFile(path)]),
+      ),
+    ),
+  );
+}
+
+/**
+ * @param {{ packaged?: boolean }} options
+ * @returns {Promise<BuildResult>}
+ */
+export async function build({ packaged = false } = {}) {
+  const started = performance.now();
+  const [host, preload, page, markup, manifest, assets, icons, standIn, peers] = await Promise.all([
+    bundleHost(packaged),
+    bundlePreload(packaged),
+    bundlePage(packaged),
+    buildMarkup(packaged),
+    packageFile(),
+    readFolder('app/assets'),
+    readFolder(join(PAGE, 'icons')),
+    packaged ? new Map() : bundleStandInHost(),
+    packaged ? new Map() : bundlePeers(),
+  ]);
+
+  /** @type {Files} */
+  const app = new Map([['package.json', manifest], ['src/index.html', markup.html], ...host, ...preload]);
+  addAll(app, 'src', page);
+  addAll(app, 'src/icons', icons);
+  // The host takes its icon from `assets`; the page can't rely on anything outside its own folder.
+  addAll(app, 'assets', new Map([...assets].filter(([name]) => /^icon\./.test(name))));
+  addAll(app, 'src/assets', assets);
+
+  const executables = new Set();
+  const helper = peers.get('helper/main.cjs');
+  if (helper) {
+    // Where a development launch looks for the helper.
+    app.set('bin/linux/quorvex-infra', helper);
+    executables.add('bin/linux/quorvex-infra');
+  }
+
+  const folder = join(BUILD, packaged ? 'packaged' : 'app');
+  await Promise.all([
+    layOut(folder, app, executables),
+    packaged || layOut(join(BUILD, 'dev'), standIn),
+    packaged || layOut(join(BUILD, 'peers'), peers),
+  ]);
+  return { folder, problems: markup.problems, milliseconds: performance.now() - started };
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const { folder, problems, milliseconds } = await build({ packaged: process.argv.includes('--packaged') });
+  for (const problem of problems) console.error(problem);
+  console.log(`Built ${relative(process.cwd(), folder)} in ${Math.round(milliseconds)} ms`);
+  if (problems.length > 0) process.exitCode = 1;
+}
