@@ -1,0 +1,42 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { byId, el, findById } from './dom.ts';
+
+afterEach(() => document.body.replaceChildren());
+
+test('an element is built with its text as text', () => {
+  const onClick = vi.fn();
+  const name = '<img src=x onerror=alert(1)>';
+  const button = el(
+    'button',
+    {
+      class: 'row',
+      title: 'Open',
+      disabled: false,
+      dataset: { chatId: 'c-1' },
+      attrs: { 'aria-expanded': false },
+      on: { click: onClick },
+    },
+    [name, null, el('b', {}, 3)],
+    false,
+  );
+  expect(button.outerHTML).toBe(
+    '<button class="row" aria-expanded="false" data-chat-id="c-1" title="Open">' +
+      '&lt;img src=x onerror=alert(1)&gt;<b>3</b></button>',
+  );
+  button.click();
+  expect(onClick).toHaveBeenCalledOnce();
+});
+
+test('a select takes its value after its options', () => {
+  expect(el('select', { value: 'b' }, el('option', { value: 'a' }), el('option', { value: 'b' })).value).toBe(
+    'b',
+  );
+});
+
+test('a control is found with its type', () => {
+  document.body.append(el('input', { id: 'name', value: 'x' }));
+  expect(byId('name', HTMLInputElement).value).toBe('x');
+  expect(findById('other')).toBeNull();
+  expect(() => byId('other')).toThrow('#other');
+  expect(() => findById('name', HTMLButtonElement)).toThrow('HTMLButtonElement');
+});

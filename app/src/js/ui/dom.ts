@@ -1,0 +1,97 @@
+/** How the page makes and finds elements. Text given to `el` always stays text. */
+import type { SafeMarkup } from '../core/markup.ts';
+
+export type Child = Node | string | number | null | undefined | false;
+
+/** Properties of the element itself whose value is plain (`title`, `type`, `value`, `disabled`, `tabIndex`, …). */
+type PlainProperties<E> = {
+  [Name in keyof E as Name extends 'innerHTML' | 'outerHTML' | 'srcdoc'
+    ? never
+    : E[Name] extends string | number | boolean | null
+      ? Name
+      : never]?: E[Name];
+};
+
+type Listeners<E> = {
+  [Type in keyof HTMLElementEventMap]?: (event: HTMLElementEventMap[Type] & { currentTarget: E }) => void;
+};
+
+export type ElementOptions<E extends Element> = PlainProperties<E> & {
+  class?: string;
+  /** Written as attributes: `role`, `aria-label`, … A value of null or undefined leaves the attribute out. */
+  attrs?: Readonly<Record<string, string | number | boolean | null | undefined>>;
+  dataset?: Readonly<Record<string, string | number | boolean | null | undefined>>;
+  /** Custom properties and styles that only code can know: `{ '--progress': '40%' }`. */
+  style?: Readonly<Record<string, string>>;
+  on?: Listeners<E>;
+};
+
+/**
+ * el('button', { class: 'icon-btn', type: 'button', title: 'Close', on: { click: close } }, icon('x'))
+ *
+ * Children are nodes and texts, one by one or in lists; null, undefined and false are skipped.
+ */
+export function el<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  options: ElementOptions<HTMLElementTagNameMap[Tag]> = {},
+  ...children: readonly (Child | readonly Child[])[]
+): HTMLElementTagNameMap[Tag] {
+  const element = document.createElement(tag);
+  const { class: className, attrs = {}, dataset = {}, style = {}, on = {}, ...properties } = options;
+  if (className) element.className = className;
+  for (const [name, value] of Object.entries(attrs)) {
+    if (value !== null && value !== undefined) element.setAttribute(name, String(value));
+  }
+  for (const [name, value] of Object.entries(dataset)) {
+    if (value !== null && value !== undefined) element.dataset[name] = String(value);
+  }
+  for (const [name, value] of Object.entries(style)) element.style.setProperty(name, value);
+  for (const [type, listener] of Object.entries(on)) {
+    element.addEventListener(type, listener as EventListener);
+  }
+  element.append(...nodesOf(children));
+  // After the children: the value of a select needs its options.
+  Object.assign(element, definedOnly(properties));
+  return element;
+}
+
+function nodesOf(children: readonly (Child | readonly Child[])[]): (Node | string)[] {
+  return children
+    .flat()
+    .filter((child) => child !== null && child !== undefined && child !== false)
+    .map((child) => (typeof child === 'number' ? String(child) : child));
+}
+
+function definedOnly(properties: object): object {
+  return Object.fromEntries(Object.entries(properties).filter(([, value]) => value !== undefined));
+}
+
+/** Elements for markup that is known to be safe; `sanitizeHtml` makes it from anything else. */
+export function fromMarkup(markup: SafeMarkup): DocumentFragment {
+  const template = document.createElement('template');
+  template.innerHTML = markup;
+  return document.importNode(template.content, true);
+}
+
+type ElementType<E extends HTMLElement> = abstract new () => E;
+
+/**
+ * The element of the page with this id, or null: byId('input-message', HTMLTextAreaElement).
+ * An element of another kind is a fault of the page and throws.
+ */
+export function findById(id: string): HTMLElement | null;
+export function findById<E extends HTMLElement>(id: string, type: ElementType<E>): E | null;
+export function findById(id: string, type: ElementType<HTMLElement> = HTMLElement): HTMLElement | null {
+  const element = document.getElementById(id);
+  if (element && !(element instanceof type)) throw new Error(`#${id} is no ${type.name}`);
+  return element;
+}
+
+/** Like `findById` for an element that the page always has. */
+export function byId(id: string): HTMLElement;
+export function byId<E extends HTMLElement>(id: string, type: ElementType<E>): E;
+export function byId(id: string, type: ElementType<HTMLElement> = HTMLElement): HTMLElement {
+  const element = findById(id, type);
+  if (!element) throw new Error(`The page has no #${id}`);
+  return element;
+}

@@ -1,0 +1,141 @@
+/**
+ * The page's outline icons by their Lucide names: icon('trash-2', { size: 14 }).
+ * A new icon is one import and one line in `ICONS`.
+ */
+import {
+  ArrowUp,
+  ArrowUpRight,
+  Bell,
+  Blocks,
+  BookOpen,
+  Box,
+  Brain,
+  Cable,
+  Check,
+  ChevronDown,
+  ChevronRight,
+  ChevronsUpDown,
+  Coins,
+  Copy,
+  Ellipsis,
+  Eraser,
+  FileText,
+  Folder,
+  FolderOpen,
+  FolderPlus,
+  type IconNode,
+  Image,
+  KeyRound,
+  MessageCircle,
+  MessageSquareText,
+  MessagesSquare,
+  Minus,
+  Monitor,
+  Palette,
+  PanelLeft,
+  Pencil,
+  Pin,
+  Play,
+  Plus,
+  RefreshCw,
+  RotateCcw,
+  Route,
+  Search,
+  Server,
+  Settings,
+  Square,
+  SquarePen,
+  Star,
+  Terminal,
+  Trash2,
+  TriangleAlert,
+  Undo2,
+  UserRound,
+  Wrench,
+  X,
+  Zap,
+} from 'lucide';
+
+const ICONS = {
+  'arrow-up': ArrowUp,
+  'arrow-up-right': ArrowUpRight,
+  bell: Bell,
+  blocks: Blocks,
+  'book-open': BookOpen,
+  box: Box,
+  brain: Brain,
+  cable: Cable,
+  check: Check,
+  'chevron-down': ChevronDown,
+  'chevron-right': ChevronRight,
+  'chevrons-up-down': ChevronsUpDown,
+  coins: Coins,
+  copy: Copy,
+  ellipsis: Ellipsis,
+  eraser: Eraser,
+  'file-text': FileText,
+  folder: Folder,
+  'folder-open': FolderOpen,
+  'folder-plus': FolderPlus,
+  image: Image,
+  'key-round': KeyRound,
+  'message-circle': MessageCircle,
+  'message-square-text': MessageSquareText,
+  'messages-square': MessagesSquare,
+  minus: Minus,
+  monitor: Monitor,
+  palette: Palette,
+  'panel-left': PanelLeft,
+  pencil: Pencil,
+  pin: Pin,
+  play: Play,
+  plus: Plus,
+  'refresh-cw': RefreshCw,
+  'rotate-ccw': RotateCcw,
+  route: Route,
+  search: Search,
+  server: Server,
+  settings: Settings,
+  square: Square,
+  'square-pen': SquarePen,
+  star: Star,
+  terminal: Terminal,
+  'trash-2': Trash2,
+  'triangle-alert': TriangleAlert,
+  'undo-2': Undo2,
+  'user-round': UserRound,
+  wrench: Wrench,
+  x: X,
+  zap: Zap,
+} as const satisfies Record<string, IconNode>;
+
+export type IconName = keyof typeof ICONS;
+
+export interface IconOptions {
+  /** Pixels; 16 unless given. */
+  size?: 12 | 14 | 16 | 18;
+  /** Filled, for what is on (star, pin, bolt) and for play. */
+  solid?: boolean;
+  /** Further classes. */
+  class?: string;
+}
+
+const SVG = 'http://www.w3.org/2000/svg';
+
+function classOf({ size = 16, solid = false, class: extra = '' }: IconOptions): string {
+  return ['i', size === 16 ? '' : `i-${size}`, solid ? 'solid' : '', extra].filter(Boolean).join(' ');
+}
+
+/** Decoration only: the control around it carries the name. */
+export function icon(name: IconName, options: IconOptions = {}): SVGSVGElement {
+  const svg = document.createElementNS(SVG, 'svg');
+  svg.setAttribute('class', classOf(options));
+  svg.setAttribute('viewBox', '0 0 24 24');
+  svg.setAttribute('aria-hidden', 'true');
+  for (const [tag, attributes] of ICONS[name]) {
+    const shape = document.createElementNS(SVG, tag);
+    for (const [attribute, value] of Object.entries(attributes)) shape.setAttribute(attribute, String(value));
+    svg.append(shape);
+  }
+  return svg;
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { sanitizedFragment, sanitizeHtml } from './sanitize.ts';
+
+test.each([
+  ['a script goes with its content', 'a<script>alert(1)</script>b', 'ab'],
+  ['a form goes with its content', 'a<form><b>pay</b><input></form>b', 'ab'],
+  ['an unknown element leaves its text', '<section>a<marquee>b</marquee></section>', 'ab'],
+  ['handlers, styles and ids go', '<p id="x" style="top:0" onclick="f()">a</p>', '<p>a</p>'],
+  ['a script address goes', '<a href="java\nscript:alert(1)">a</a>', '<a>a</a>'],
+  ['a data page goes', '<a href="data:text/html,x">a</a>', '<a>a</a>'],
+  [
+    'a data picture stays',
+    '<img src="data:image/png;base64,AA==">',
+    '<img src="data:image/png;base64,AA==">',
+  ],
+  ['data of another kind is no picture', '<img src="data:text/html,x" alt="a">', '<img alt="a">'],
+  ['a local file stays', '<a href="file:///C:/a%20b.lua">a</a>', '<a href="file:///C:/a%20b.lua">a</a>'],
+  ['a drive path stays', '<a href="C:\\a.png">a</a>', '<a href="C:\\a.png">a</a>'],
+  ['a code colour stays', '<code class="language-lua"><span class="hljs-keyword">if</span></code>', null],
+  ['a class elsewhere goes', '<p class="modal">a</p>', '<p>a</p>'],
+  ['a text field goes', 'a<input type="text" value="b">c', 'ac'],
+  ['a table keeps its alignment', '<table><tbody><tr><td align="right">1</td></tr></tbody></table>', null],
+])('%s', (_name, html, expected) => {
+  expect(sanitizeHtml(html)).toBe(expected ?? html);
+});
+
+test('a task list shows its boxes disabled', () => {
+  const box = sanitizedFragment('<li><input type="checkbox" checked> done</li>').querySelector('input');
+  expect(box).toMatchObject({ type: 'checkbox', checked: true, disabled: true });
+});
