@@ -1,0 +1,108 @@
+/**
+ * The page's settings and small caches in local storage. The key strings are user data and never change. Booleans are
+ * "true" and "false", one-way flags "1", records JSON text.
+ */
+export const KEYS = Object.freeze({
+  // identity and session
+  /** Only read: a key that an earlier installation left here moves into protected storage at start. */
+  apiKey: 'quorvex_api_key',
+  activeChat: 'quorvex_active_chat',
+  activeProject: 'quorvex_active_project',
+  projects: 'quorvex_projects',
+  chats: 'quorvex_chats',
+  promptStash: 'quorvex_prompt_stash',
+
+  // model and provider selection
+  modelProvider: 'quorvex_model_provider',
+  selectedModel: 'quorvex_selected_model',
+  useQuorvexCredits: 'quorvex_use_quorvex_credits',
+  creditsRoutePriority: 'quorvex_credits_route_priority',
+  codexFastMode: 'quorvex_codex_fast_mode',
+  quorvexCreditsFastMode: 'quorvex_credits_fast_mode',
+  codexPlaytestSubagentModel: 'quorvex_codex_playtest_subagent_model',
+  aiModeUserChoice: 'quorvex_ai_mode_user_choice',
+  /** Always the inverse of `useQuorvexCredits`. */
+  byoSubscription: 'quorvex_byo_subscription',
+
+  // behaviour
+  autoPlaytest: 'quorvex_auto_playtest',
+  autoPlaytestUserSet: 'quorvex_auto_playtest_user_set',
+  discordRpcEnabled: 'quorvex_discord_rpc_enabled',
+  addMcpServer: 'quorvex_add_mcp_server',
+  renderStyle: 'quorvex_render_style',
+  mcpServers: 'quorvex_mcp_servers',
+  /** Only a prefix: ":" and an account id follow. */
+  skills: 'quorvex_skills',
+  skillsBuiltins: 'quorvex_skills_builtins',
+  customPrompt: 'quorvex_custom_prompt',
+  diffTheme: 'quorvex_diff_theme',
+  sidebarCollapsed: 'quorvex_sidebar_collapsed',
+
+  // setup and onboarding
+  onboardingComplete: 'quorvex_onboarding_complete',
+  setupProvider: 'quorvex_setup_provider',
+  pluginSetupSeen: 'quorvex_plugin_setup_seen',
+  advancedInputSetupSeen: 'quorvex_advanced_input_setup_seen',
+  providerAcknowledged: 'quorvex_provider_acknowledged',
+  anthropicAcknowledged: 'quorvex_anthropic_acknowledged',
+  studioRestartPromptSeen: 'quorvex_studio_restart_prompt_seen',
+
+  // announcements
+  fable51AnnouncementShown: 'quorvex_fable51_announcement_shown',
+  fable5AnnouncementShown: 'quorvex_fable5_announcement_shown',
+  opus5AnnouncementShown: 'quorvex_opus5_announcement_shown',
+  gpt55AnnouncementShown: 'quorvex_gpt55_announcement_shown',
+  opus47AnnouncementShown: 'quorvex_opus47_announcement_shown',
+  opus48AnnouncementShown: 'quorvex_opus48_announcement_shown',
+});
+
+/** Null for an absent key, and when the storage can't be read. */
+export function getRaw(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+export function getBool(key: string): boolean {
+  return getRaw(key) === 'true';
+}
+
+/** The fallback for an absent key and for text that isn't JSON. What comes back is for the caller to check. */
+export function getJSON(key: string, fallback: unknown): unknown {
+  const text = getRaw(key);
+  if (text === null) return fallback;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return fallback;
+  }
+}
+
+/** A choice that the storage refuses still holds for this run, so the refusal is only logged. */
+export function set(key: string, value: string | boolean): void {
+  try {
+    localStorage.setItem(key, String(value));
+  } catch (error) {
+    console.warn(`[STORAGE] Could not store ${key}:`, error);
+  }
+}
+
+/** Throws when the storage refuses the write: a record may be too large, and its owner must know. */
+export function setJSON(key: string, value: unknown): void {
+  localStorage.setItem(key, JSON.stringify(value));
+}
+
+export function remove(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch (error) {
+    console.warn(`[STORAGE] Could not remove ${key}:`, error);
+  }
+}
+
+/** Where the reasoning level chosen for a model is kept: on the user's own subscription, or on the managed route. */
+export function reasoningLevelKey(modelId: string, { credits = false } = {}): string {
+  return `quorvex_reasoning_level_${credits ? 'credits_' : ''}${modelId}`;
+}
