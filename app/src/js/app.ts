@@ -1,0 +1,365 @@
+import { AiProviderAnalytics } from './ai-provider-analytics.ts';
+import {
+  onValidationChange,
+  setEdgeUrl,
+  setupApiKeyValidation,
+  validateApiKeyAtStartup,
+} from './api-validation.ts';
+import { ChatManager } from './chat-manager.ts';
+import { ComposerFooter } from './composer/composer-footer.ts';
+import { selectConnectionConfig } from './core/connection-origins.ts';
+import type { ChatOperations } from './core/hub/chats.ts';
+import type {
+  ComposerImageStash,
+  CreditsDefaultMigration,
+  SelectionOperations,
+} from './core/hub/composer.ts';
+import type { ConversationOperations } from './core/hub/conversation.ts';
+import type { HubForwarders } from './core/hub/forwarders.ts';
+import type { SecretsApi } from './core/hub/link.ts';
+import type { AccountBalance, AccountSettingsValues } from './core/hub/settings.ts';
+import type { HubFields, HubOperations, PageConfig } from './core/hub/state.ts';
+import type { Hub, HubManagers } from './core/hub.ts';
+import { shellBridge } from './core/platform.ts';
+import type { Project, QueuedPrompt, RoutePriority } from './core/records.ts';
+import { services } from './core/service-settings.ts';
+import { getBool, getRaw, KEYS, set } from './core/storage.ts';
+import { applyBackdropClasses } from './hub/backdrop.ts';
+import { chatOperations } from './hub/chat-operations.ts';
+import { conversationOperations } from './hub/conversation-operations.ts';
+import { forwarders } from './hub/forwarders.ts';
+import { hubOperations } from './hub/operations.ts';
+import { loadRuntimeConfig } from './hub/runtime-config.ts';
+import * as seed from './hub/seed.ts';
+import { selectionOperations } from './hub/selection-operations.ts';
+import { HubStoreState } from './hub/store-state.ts';
+import { MessageHandler } from './message-handler.ts';
+import { PendingMessageUI } from './message-queue.ts';
+import { MessageRenderer } from './message-renderer.ts';
+import { MessageSender } from './message-sender.ts';
+import * as catalog from './models/model-catalog.ts';
+import * as notYet from './not-yet.ts';
+import { ProjectManager } from './project-manager.ts';
+import { QuorvexHarness } from './quorvex-harness/index.ts';
+import { StatusManager } from './status-manager.ts';
+import { ImagePreview } from './ui/image-preview.ts';
+import { Modals } from './ui/modals.ts';
+import { Sidebar } from './ui/sidebar.ts';
+import { TitlebarTabs } from './ui/titlebar-tabs.ts';
+import { WebSocketManager } from './websocket.ts';
+import { bindAllEvents } from './wiring/index.ts';
+
+/** The account settings decide which setup screen shows, so start-up waits for them, but not for long. */
+const EARLY_SETTINGS_TIMEOUT_MS = 600;
+const EARLY_SETTINGS_TIMEOUT_MANAGED_MS = 1200;
+
+/** The agent CLIs may take their time to answer; the helper isn't kept waiting for them. */
+const MODEL_OPTIONS_WAIT_MS = 1000;
+
+function productionConfig(): PageConfig {
+  const { site, app } = services.prod;
+  return {
+    isTest: false,
+    siteUrl: site,
+    appUrl: app,
+    edgeUrl: `${site}/edge`,
+    releasesUrl: `${site}/releases`,
+    claudeApiProxyEnabled: true,
+  };
+}
+
+function atMost(wait: Promise<unknown>, limitMs: number): Promise<unknown> {
+  return Promise.race([wait, new Promise((resolve) => setTimeout(resolve, limitMs))]);
+}
+
+export interface QuorvexApp
+  extends HubOperations,
+    HubForwarders,
+    SelectionOperations,
+    ChatOperations,
+    ConversationOperations {}
+
+/** Owns every manager for the life of the page. A reload builds all of them anew. */
+export class QuorvexApp extends HubStoreState implements HubManagers, HubFields {
+  ws: WebSocket | null = null;
+  wsUrl: string | null = null;
+  projectDir: string | null = null;
+  apiKey: string;
+  config: PageConfig = productionConfig();
+  claudeInstalled = false;
+  codexAccountPlanRaw = '';
+  codexAccountPlan = '';
+  customPrompt: string;
+
+  pendingQuorvexCreditsDefaultMigration: CreditsDefaultMigration | null = null;
+  quorvexCreditsRoutePriority: RoutePriority;
+  preserveQuorvexCreditsModeUntilMs = 0;
+  hasAutoPlaytestPreference: boolean;
+  autoPlaytest: boolean;
+  codexPlaytestSubagentModel: string;
+  latestManagedAiCreditsBalance: AccountBalance | null = null;
+  accountCreditsBalance: AccountBalance | null = null;
+  latestAccountBalancePayload: unknown = null;
+  edgeSettingsValues: AccountSettingsValues = {};
+
+  pendingSyncReplayScheduled = false;
+  planModeEnabled = false;
+  promptStash = new Map<string, string>();
+  promptStashDirtyFlag = false;
+  promptStashSaveTimer: number | null = null;
+  composerImageStash: ComposerImageStash = new Map();
+
+  editingMessageIndex: number | null = null;
+  pendingEditIndex: number | null = null;
+  pendingRewind = false;
+  pendingCodexRewindStrict = false;
+
+  editingProjectId: string | null = null;
+  editingChatId: string | null = null;
+  folderApiKeyProjectId: string | null = null;
+  pendingDeleteChat: HubFields['pendingDeleteChat'] = null;
+  pendingDeleteProject: HubFields['pendingDeleteProject'] = null;
+  pendingAppAlertFocusSelector: string | null = null;
+  modalFocusReturnTargets = new Map<string, HTMLElement>();
+  composerImageHoverPreviewEl: HTMLElement | null = null;
+  composerImageHoverPreviewImageEl: HTMLImageElement | null = null;
+  activeComposerHoverAnchor: HTMLElement | null = null;
+  composerImageHoverPreviewListenersBound = false;
+  sidebarCollapsed = false;
+  hasUserSidebarPreference = false;
+  chatFloatingClearanceObserver: ResizeObserver | null = null;
+  pendingChatFloatingClearanceFrame: number | null = null;
+
+  messageQueues = new Map<string, QueuedPrompt[]>();
+  processingStartedAt = new Map<string, number>();
+  pendingMessages = new Map<string, string>();
+  prewarmedChatIds = new Set<string>();
+  _lastDiscordPresenceKey = '';
+
+  readonly chatSync: Hub['chatSync'];
+
+  readonly statusManager: HubManagers['statusManager'];
+  readonly sidebar: HubManagers['sidebar'];
+  readonly modals: HubManagers['modals'];
+  readonly imagePreview: HubManagers['imagePreview'];
+  readonly settingsNav: HubManagers['settingsNav'];
+  readonly titlebarTabs: HubManagers['titlebarTabs'];
+  readonly sidebarHoverCard: HubManagers['sidebarHoverCard'];
+  readonly composerDropdowns: HubManagers['composerDropdowns'];
+  readonly composerFooter: HubManagers['composerFooter'];
+  readonly playtestPanel: HubManagers['playtestPanel'];
+  readonly diffPreview: HubManagers['diffPreview'];
+  readonly settings: HubManagers['settings'];
+  readonly wsManager: HubManagers['wsManager'];
+  readonly projectManager: HubManagers['projectManager'];
+  readonly skillsManager: HubManagers['skillsManager'];
+  readonly chatManager: HubManagers['chatManager'];
+  readonly messageRenderer: HubManagers['messageRenderer'];
+  readonly routeRetryAutopilot: HubManagers['routeRetryAutopilot'];
+  readonly messageEditor: HubManagers['messageEditor'];
+  readonly pendingMessageUI: HubManagers['pendingMessageUI'];
+  readonly rojoManager: HubManagers['rojoManager'];
+  readonly messageHandler: HubManagers['messageHandler'];
+  readonly messageSender: HubManagers['messageSender'];
+  readonly remotePrompts: HubManagers['remotePrompts'];
+  readonly setupFlow: HubManagers['setupFlow'];
+  readonly dragDrop: HubManagers['dragDrop'];
+  readonly planModeManager: HubManagers['planModeManager'];
+  readonly slashCommandManager: HubManagers['slashCommandManager'];
+  readonly taskNotificationManager: HubManagers['taskNotificationManager'];
+  readonly ttfwAnalytics: HubManagers['ttfwAnalytics'];
+  readonly aiProviderAnalytics: HubManagers['aiProviderAnalytics'];
+  readonly quorvexHarness: HubManagers['quorvexHarness'];
+
+  constructor(readonly secrets: SecretsApi) {
+    super();
+    this.activeProjectId = getRaw(KEYS.activeProject) ?? 'default';
+    this.apiKey = secrets.get('account-key');
+
+    this.modelProvider = seed.seedProvider();
+    this.selectedModel = seed.seedModel(this.modelProvider);
+    this.useQuorvexCredits = seed.seedManagedRoute();
+    if (this.useQuorvexCredits && catalog.QUORVEX_CREDITS_LEGACY_DEFAULT_MODELS.has(this.selectedModel)) {
+      const sourceModel = this.selectedModel;
+      this.setPendingQuorvexCreditsDefaultMigration({
+        sourceModel,
+        reasoningLevel: seed.storedManagedLevel(sourceModel),
+      });
+    }
+    this.quorvexCreditsRoutePriority = seed.seedRoutePriority();
+    const levels = seed.seedReasoningLevels(this.pendingQuorvexCreditsDefaultMigration);
+    this.reasoningLevelsByModel = levels.own;
+    this.quorvexCreditsReasoningLevelsByModel = levels.managed;
+    this.codexFastMode = getBool(KEYS.codexFastMode);
+    this.quorvexCreditsFastMode = getBool(KEYS.quorvexCreditsFastMode);
+
+    const autoPlaytest = seed.seedAutoPlaytest(this.useQuorvexCredits, this.modelProvider);
+    this.hasAutoPlaytestPreference = autoPlaytest.chosen;
+    this.autoPlaytest = autoPlaytest.enabled;
+    this.codexPlaytestSubagentModel = this.normalizeCodexPlaytestSubagentModelPreference(
+      getRaw(KEYS.codexPlaytestSubagentModel),
+    );
+    set(KEYS.codexPlaytestSubagentModel, this.codexPlaytestSubagentModel);
+    this.customPrompt = getRaw(KEYS.customPrompt) ?? '';
+
+    this.chatSync = new notYet.ChatSync();
+
+    // The order counts: it is also the order of the store's subscribers.
+    this.statusManager = new StatusManager(this);
+    this.sidebar = new Sidebar(this);
+    this.modals = new Modals(this);
+    this.imagePreview = new ImagePreview(this);
+    this.settingsNav = new notYet.SettingsNav();
+    this.settingsNav.bind();
+    this.titlebarTabs = new TitlebarTabs(this);
+    this.titlebarTabs.bind();
+    this.sidebarHoverCard = new notYet.SidebarHoverCard();
+    this.sidebarHoverCard.bind();
+    this.composerDropdowns = new notYet.ComposerDropdowns(this);
+    this.composerFooter = new ComposerFooter(this);
+    this.playtestPanel = new notYet.PlaytestPanel();
+    this.diffPreview = new notYet.DiffPreview();
+    this.settings = new notYet.Settings(this);
+    this.settings.applyDiffTheme(getRaw(KEYS.diffTheme) ?? 'studio');
+    this.wsManager = new WebSocketManager(this);
+    this.projectManager = new ProjectManager(this);
+    this.skillsManager = new notYet.SkillsManager();
+    this.chatManager = new ChatManager(this);
+    this.messageRenderer = new MessageRenderer(this);
+    this.routeRetryAutopilot = {};
+    this.messageEditor = new notYet.MessageEditor();
+    this.pendingMessageUI = new PendingMessageUI(this);
+    this.rojoManager = new notYet.RojoManager();
+    this.messageHandler = new MessageHandler(this);
+    this.messageSender = new MessageSender(this);
+    this.remotePrompts = {};
+    this.setupFlow = new notYet.SetupFlow(this);
+    this.dragDrop = new notYet.DragDrop();
+    this.planModeManager = new notYet.PlanModeManager();
+    this.slashCommandManager = new notYet.SlashCommandManager();
+    this.taskNotificationManager = new notYet.TaskNotificationManager();
+    this.ttfwAnalytics = {};
+    this.aiProviderAnalytics = new AiProviderAnalytics(this);
+    this.quorvexHarness = new QuorvexHarness(this);
+
+    // A step that fails ends start-up there; the error reporter logs the rejection.
+    void this.init();
+  }
+
+  private async init(): Promise<void> {
+    this.initModelSelectionPersistence();
+    const bridge = shellBridge();
+    if (bridge?.getConfig) {
+      this.config = { ...(await bridge.getConfig()), claudeApiProxyEnabled: true };
+      setEdgeUrl(this.config.edgeUrl);
+    }
+    this.config = await selectConnectionConfig(this.config);
+    setEdgeUrl(this.config.edgeUrl);
+    await loadRuntimeConfig(this.config);
+    if (!bridge) throw new Error('The page runs without its desktop host');
+
+    const platform = bridge.getPlatform();
+    document.body.classList.add(`platform-${platform}`);
+    if (platform === 'win32') await applyBackdropClasses(bridge);
+
+    if (this.apiKey) {
+      const managedLastTime = getBool(KEYS.useQuorvexCredits);
+      await this.settings.loadFromEdge({
+        timeoutMs: managedLastTime ? EARLY_SETTINGS_TIMEOUT_MANAGED_MS : EARLY_SETTINGS_TIMEOUT_MS,
+        refreshManagedCredits: false,
+      });
+    }
+    this.applyPendingQuorvexCreditsDefaultMigration();
+    await this.setupFlow.checkClaudeInstallation();
+
+    this.wsUrl = await bridge.getWsUrl();
+    this.bindEvents();
+    this.sidebar.bindSidebarAutoCollapse();
+    this.taskNotificationManager.bindWindowState();
+    this.sidebar.setupChatFloatingComposerClearanceSync();
+    setupApiKeyValidation();
+    const keyToValidate = this.apiKey || this.getEffectiveApiKey();
+    if (keyToValidate) void validateApiKeyAtStartup(keyToValidate);
+    onValidationChange(() => this.chatSync.handleApiKeyChange());
+
+    await this.projectManager.loadWithSync();
+    await this.loadDurableCustomPrompt();
+    this.store.setProjects(this._projects);
+    this.subscribeToStore();
+    this.loadPromptStash();
+    this.projectManager.renderList();
+    this.scheduleActiveChatRestore();
+    this.showActiveProjectFolder();
+    void this.rojoManager.checkStatus();
+
+    const keyField = document.getElementById('input-api-key');
+    if (keyField instanceof HTMLInputElement) keyField.value = this.apiKey;
+    await atMost(this.refreshModelOptions(), MODEL_OPTIONS_WAIT_MS);
+    this.refreshReasoningOptions();
+    this.renderComposerContextUsage();
+    const autoPlaytestBox = document.getElementById('auto-playtest-checkbox');
+    if (autoPlaytestBox instanceof HTMLInputElement) autoPlaytestBox.checked = this.autoPlaytest;
+    this.syncComposerFooterControls();
+    this.sidebar.applySidebarState();
+    this.skillsManager.start();
+
+    this.wsManager.connect();
+    this.schedulePendingSyncReplay();
+    this.projectManager.startPolling();
+    void this.settings.loadFromEdge();
+  }
+
+  private bindEvents(): void {
+    bindAllEvents(this);
+  }
+
+  /** The durable copy wins; a local one from before there was any is taken over once. */
+  private async loadDurableCustomPrompt(): Promise<void> {
+    const stored = await this.projectManager.syncManager.loadHelperSettings();
+    if (!stored) return;
+    if (typeof stored.customPrompt === 'string') {
+      this.customPrompt = stored.customPrompt;
+      set(KEYS.customPrompt, stored.customPrompt);
+    } else if (this.customPrompt) {
+      await this.projectManager.syncManager.saveHelperSettings({ customPrompt: this.customPrompt });
+    }
+  }
+
+  private subscribeToStore(): void {
+    this.store.subscribe('activeProjectId', (id) => {
+      if (id) set(KEYS.activeProject, id);
+    });
+    this.store.subscribe('projects', () => this.projectManager.renderList());
+    this.store.subscribe('activeChatId', (id) => this.showActiveChat(id));
+    this.store.subscribe('processingChatIds', () => {
+      this.messageSender.updateButton();
+      this.projectManager.renderList();
+    });
+  }
+
+  private showActiveChat(chatId: string | null): void {
+    if (chatId) this.messageRenderer.render();
+    this.messageSender.updateButton();
+    this.renderComposerContextUsage(chatId ? this.store.getChatById(chatId) : null);
+    if (chatId) this.maybePrewarmActiveCodexSession();
+  }
+
+  private showActiveProjectFolder(): void {
+    const project: Project | null = this.projectManager.getActive();
+    if (project?.workingDir) this.projectDir = project.workingDir;
+    this.updateProjectDirDisplay();
+  }
+}
+
+const operations: HubOperations &
+  HubForwarders &
+  SelectionOperations &
+  ChatOperations &
+  ConversationOperations = {
+  ...hubOperations,
+  ...forwarders,
+  ...selectionOperations,
+  ...chatOperations,
+  ...conversationOperations,
+};
+Object.assign(QuorvexApp.prototype, operations);

@@ -1,0 +1,54 @@
+/** Windows only: which look the page takes over the window's own backdrop. */
+import type { BridgeEvents } from '../core/bridge.ts';
+import type { OfferedBridge } from '../core/platform.ts';
+
+const NUDGE_MS = 16;
+
+/** The compositor draws a stale backdrop after a focus change until the window changes its size. */
+function nudgeWindowSize(): void {
+  try {
+    const { outerWidth, outerHeight } = window;
+    window.resizeTo(outerWidth + 1, outerHeight);
+    setTimeout(() => window.resizeTo(outerWidth, outerHeight), NUDGE_MS);
+  } catch (error) {
+    console.warn('DWM resize nudge failed:', error instanceof Error ? error.message : error);
+  }
+}
+
+function showBlurStatus(status: BridgeEvents['native-blur-status'] | boolean): void {
+  const applied = typeof status === 'boolean' ? status : status.applied;
+  const osTransparency = typeof status === 'boolean' ? true : status.transparencyEnabled;
+  console.log('Native blur status:', applied, { osTransparency });
+  const classes = document.body.classList;
+  if (!applied) {
+    classes.remove('native-blur-success', 'transparency-disabled');
+    console.log('Using CSS backdrop-filter as fallback');
+    return;
+  }
+  classes.remove('win11-css-fallback');
+  classes.add('native-blur-success');
+  classes.toggle('transparency-disabled', !osTransparency);
+  if (!osTransparency) console.log('Transparency effects disabled - using opaque fallback');
+}
+
+export async function applyBackdropClasses(bridge: OfferedBridge): Promise<void> {
+  const classes = document.body.classList;
+  const isWindows11 = await bridge.isWindows11();
+  const enabled = Boolean(await bridge.getTransparencySetting?.());
+  bridge.onTransparencySetting?.((on) => classes.toggle('transparency-disabled-by-user', !on));
+  if (!enabled) {
+    classes.add('transparency-disabled-by-user');
+    return;
+  }
+  if (isWindows11) {
+    classes.add('win11-css-fallback');
+    try {
+      bridge.onWindowFocus?.(nudgeWindowSize);
+    } catch (error) {
+      console.warn('Failed to register DWM focus fix:', error instanceof Error ? error.message : error);
+    }
+  } else {
+    classes.add('win10-fallback');
+  }
+  bridge.onNativeBlurStatus?.(showBlurStatus);
+}

@@ -1,0 +1,283 @@
+import type { HubForwarders } from '../core/hub/forwarders.ts';
+import type { Hub } from '../core/hub.ts';
+
+/** One line each: the manager is looked up at the time of the call. */
+export const forwarders: HubForwarders & ThisType<Hub> = {
+  getModelAuthMap() {
+    return this.composerFooter.getModelAuthMap();
+  },
+  refreshModelOptions() {
+    return this.composerFooter.refreshModelOptions();
+  },
+  refreshReasoningOptions() {
+    this.composerFooter.refreshReasoningOptions();
+  },
+  syncComposerFooterControls() {
+    this.composerFooter.syncComposerFooterControls();
+  },
+  getComposerModelDisplayLabel(model) {
+    return this.composerFooter.getComposerModelDisplayLabel(model ?? this.selectedModel ?? '');
+  },
+
+  initComposerDropdowns() {
+    this.composerDropdowns.initComposerDropdowns();
+  },
+  syncComposerDropdowns() {
+    this.composerDropdowns.syncComposerDropdowns();
+  },
+  syncComposerDropdown(controlId) {
+    this.composerDropdowns.syncComposerDropdown(controlId);
+  },
+  closeComposerDropdowns(exceptControlId = null) {
+    this.composerDropdowns.closeComposerDropdowns(exceptControlId);
+  },
+  setUseQuorvexCredits(enabled) {
+    this.composerDropdowns.setUseQuorvexCredits(enabled);
+  },
+  applyDefaultAutoPlaytestForMode(useQuorvexCredits, provider) {
+    return this.composerDropdowns.applyDefaultAutoPlaytestForMode(
+      useQuorvexCredits ?? this.isUseQuorvexCreditsEnabled(),
+      provider ?? this.modelProvider ?? '',
+    );
+  },
+  setAutoPlaytest(value) {
+    this.composerDropdowns.setAutoPlaytest(value);
+  },
+  toggleAutoPlaytest() {
+    this.composerDropdowns.toggleAutoPlaytest();
+  },
+
+  updateChatFloatingComposerClearance() {
+    this.sidebar.updateChatFloatingComposerClearance();
+  },
+  navigateChat(direction) {
+    this.sidebar.navigateChat(direction);
+  },
+  toggleSidebar() {
+    this.sidebar.toggleSidebar();
+  },
+
+  sendMessageContent(content, skipAddMessage, images, options) {
+    return this.messageSender.sendContent(content, skipAddMessage, images, options);
+  },
+  updateSendButton() {
+    this.messageSender.updateButton();
+  },
+  stopInference() {
+    this.messageSender.stopInference();
+  },
+
+  showStatus(label, detail, command) {
+    this.statusManager.show(label, detail, command);
+  },
+  hideStatus() {
+    this.statusManager.hide();
+  },
+  finalizeStatusInChat(chatId) {
+    this.statusManager.finalizeInChat(chatId);
+  },
+  saveStatusToChat(chatId, label, detail, command) {
+    this.statusManager.saveToChat(chatId, label, detail, command);
+  },
+  resetTurnActionCost(chatId) {
+    this.statusManager.resetTurnActionCost(chatId);
+  },
+  cancelTurnActionCost(chatId) {
+    this.statusManager.cancelTurnActionCost(chatId);
+  },
+  addTurnActionCost(chatId, delta) {
+    return this.statusManager.addTurnActionCost(chatId, delta);
+  },
+  completeTurnActionCost(chatId) {
+    return this.statusManager.completeTurnActionCost(chatId);
+  },
+  getTurnActionCost(chatId) {
+    return this.statusManager.getTurnActionCost(chatId);
+  },
+  getStoredTurnActionCostMeta(chatId) {
+    return this.statusManager.getTurnActionCostMeta(chatId);
+  },
+  getStoredTurnCreditsMode(chatId) {
+    return this.statusManager.getTurnCreditsMode(chatId);
+  },
+
+  syncLatestTurnActionCost(chatId, durationMs = null) {
+    this.messageRenderer.syncLatestTurnActionCost(chatId, durationMs);
+  },
+  renderMessages() {
+    this.messageRenderer.render();
+  },
+  ensureTimelineForChat(chat) {
+    this.messageRenderer.ensureTimelineForChat(chat);
+  },
+  addToTimeline(item, chat) {
+    this.messageRenderer.addToTimeline(item, chat);
+  },
+  addAssistantMessage(content) {
+    this.messageRenderer.addAssistantMessage(content);
+  },
+  addEmitMessageToChat(content, chat) {
+    this.messageRenderer.addEmitMessageToChat(content, chat);
+  },
+  addAgentTextMessage(content, chat) {
+    this.messageRenderer.addAgentTextMessage(content, chat);
+  },
+  addErrorMessage(error) {
+    this.messageRenderer.addErrorMessage(error);
+  },
+  addErrorMessageToChat(error, chat, updateView, options) {
+    this.messageRenderer.addErrorMessageToChat(error, chat, updateView, options);
+  },
+  beginCompactionInChat(chatId) {
+    this.messageRenderer.beginCompactionInChat(chatId);
+  },
+  updateCompactionProgressInChat(chatId, usage) {
+    return this.messageRenderer.updateCompactionProgressInChat(chatId, usage);
+  },
+  finalizeCompactionInChat(chatId) {
+    return this.messageRenderer.finalizeCompactionInChat(chatId);
+  },
+
+  showPlaytestPanel(chatId) {
+    this.playtestPanel.show(chatId);
+  },
+  hidePlaytestPanel(finalMessage) {
+    this.playtestPanel.hide(finalMessage);
+  },
+  setPlaytestResult(message, chatId = null) {
+    this.playtestPanel.setResult(message, chatId);
+  },
+  updatePlaytestStatus(text) {
+    this.playtestPanel.updateStatus(text);
+  },
+  addPlaytestScript(scriptId, runContext, code, chatId = null) {
+    this.playtestPanel.addScript(scriptId, runContext, code, chatId);
+  },
+  addPlaytestScriptScreenshots(scriptId, screenshots, chatId = null) {
+    this.playtestPanel.addScriptScreenshots(scriptId, screenshots, chatId);
+  },
+
+  showDiffPreviewToChat(diff, chat, updateView) {
+    this.diffPreview.showToChat(diff, chat, updateView);
+  },
+
+  openSettings() {
+    this.settings.open();
+  },
+  closeSettings() {
+    this.settings.close();
+  },
+  saveSettings() {
+    return this.settings.save();
+  },
+  installPlugin() {
+    return this.settings.installPlugin();
+  },
+  syncAutoPlaytestToEdge() {
+    this.settings.syncAutoPlaytestToEdge();
+  },
+
+  showDeleteChatModal(chatId, projectId, title = '') {
+    this.modals.showDeleteChatModal(chatId, projectId, title);
+  },
+  closeDeleteChatModal() {
+    this.modals.closeDeleteChatModal();
+  },
+  confirmDeleteChat() {
+    this.modals.confirmDeleteChat();
+  },
+  showDeleteProjectModal(projectId, name = '') {
+    this.modals.showDeleteProjectModal(projectId, name);
+  },
+  closeDeleteProjectModal() {
+    this.modals.closeDeleteProjectModal();
+  },
+  updateDeleteProjectConfirmState() {
+    this.modals.updateDeleteProjectConfirmState();
+  },
+  confirmDeleteProject() {
+    this.modals.confirmDeleteProject();
+  },
+  showAppAlertModal(title, message, focusSelector = null, options = {}) {
+    this.modals.showAppAlertModal(title, message, focusSelector, options);
+  },
+  closeAppAlertModal() {
+    this.modals.closeAppAlertModal();
+  },
+  captureModalFocus(modalId) {
+    this.modals.captureModalFocus(modalId);
+  },
+  restoreFocusAfterModal(modalId, preferredSelector = null) {
+    this.modals.restoreFocusAfterModal(modalId, preferredSelector);
+  },
+
+  normalizeLocalPreviewSrc(source) {
+    return this.imagePreview.normalizeLocalPreviewSrc(source);
+  },
+  openImagePreview(source, altText = 'Image preview') {
+    this.imagePreview.openImagePreview(source, altText);
+  },
+  closeImagePreview() {
+    this.imagePreview.closeImagePreview();
+  },
+
+  saveProjects() {
+    this.projectManager.save();
+  },
+  createNewProject() {
+    this.projectManager.create();
+  },
+  showNewProjectModal() {
+    this.projectManager.showNewModal();
+  },
+  closeNewProjectModal() {
+    this.projectManager.closeNewModal();
+  },
+  createProjectWithoutDirectory() {
+    this.projectManager.createWithoutDirectory();
+  },
+  createProjectWithDirectory() {
+    return this.projectManager.createWithDirectory();
+  },
+  closeFolderApiKeyModal() {
+    this.projectManager.closeFolderApiKeyModal();
+  },
+  saveFolderApiKey() {
+    this.projectManager.saveFolderApiKey();
+  },
+  renderProjectList() {
+    this.projectManager.renderList();
+  },
+  getActiveProject() {
+    return this.projectManager.getActive();
+  },
+  findChatById(chatId) {
+    return this.projectManager.findChatById(chatId);
+  },
+  getEffectiveApiKey() {
+    return this.projectManager.getEffectiveApiKey();
+  },
+  getSortedChats(chats) {
+    return this.projectManager.getSortedChats(chats);
+  },
+
+  createNewChat() {
+    return this.chatManager.create();
+  },
+  setActiveChat(chatId, projectId) {
+    return this.chatManager.setActive(chatId, projectId);
+  },
+
+  closeEditConfirmModal() {
+    this.messageEditor.closeConfirmModal();
+  },
+  confirmRewind(revertScripts) {
+    return this.messageEditor.confirmRewind(revertScripts);
+  },
+  updateQueueIndicator() {
+    this.pendingMessageUI.updateIndicator();
+  },
+  hidePendingMessage() {
+    this.pendingMessageUI.hidePending();
+  },
+};

@@ -1,0 +1,299 @@
+import type { HubOperations } from '../core/hub/state.ts';
+import type { Hub } from '../core/hub.ts';
+import type { TurnCostMeta } from '../core/records.ts';
+import { getBool, getRaw, KEYS, set } from '../core/storage.ts';
+import { wsUrlToHttpOrigin } from '../core/urls.ts';
+import { formatMessage } from '../message-formatter.ts';
+import * as catalog from '../models/model-catalog.ts';
+import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
+import { loadRenderStyle, renderStyleMessage } from '../render-style-settings.ts';
+import { autoResizeTextarea } from '../utils.ts';
+
+export const MANAGED_TURN_COST: TurnCostMeta = Object.freeze({
+  actionCostLabel: 'Quorvex Credits',
+  actionCostBalanceType: 'managed_ai_credits',
+  useQuorvexCredits: true,
+});
+
+/** Toggles that are on until the user turns them off. */
+function isOnUnlessTurnedOff(key: string): boolean {
+  return getRaw(key) === null || getBool(key);
+}
+
+function readText(record: object, ...names: string[]): string {
+  for (const name of names) {
+    const value: unknown = Reflect.get(record, name);
+    if (typeof value === 'string' && value.trim()) return value.trim();
+  }
+  return '';
+}
+
+export const hubOperations: HubOperations & ThisType<Hub> = {
+  handleMessage(frame) {
+    if (this.quorvexHarness.handleMessage(frame)) return;
+    if (this.quorvexHarness.handleFSResponse(frame)) return;
+    this.messageHandler.handle(frame);
+  },
+
+  setAccountKey(key) {
+    this.apiKey = key;
+    this.secrets.set('account-key', key);
+  },
+
+  // ---- shared state and per-chat records
+
+  getModelSelectionState() {
+    return this.store.get('modelSelection');
+  },
+  getCreditsState() {
+    return this.store.get('credits');
+  },
+  isChatProcessing(chatId) {
+    return this.store.isChatProcessing(chatId);
+  },
+  startProcessingChat(chatId) {
+    this.processingStartedAt.set(chatId, Date.now());
+    this.store.startProcessing(chatId);
+  },
+  stopProcessingChat(chatId) {
+    this.processingStartedAt.delete(chatId);
+    this.store.stopProcessing(chatId);
+  },
+  isPlaytestActive() {
+    return this.store.get('playtestActive');
+  },
+  setPlaytestState(active, panelId = null, chatId = null) {
+    this.store.setPlaytestActive(active, panelId, chatId);
+  },
+  clearPlaytestState(reason = '') {
+    console.log(`[PLAYTEST] Clearing state: ${reason}`.trimEnd());
+    this.setPlaytestState(false);
+  },
+  getPendingMessage(chatId) {
+    return this.pendingMessages.get(chatId);
+  },
+  setPendingMessage(chatId, content) {
+    if (content) this.pendingMessages.set(chatId, content);
+    else this.pendingMessages.delete(chatId);
+  },
+  getComposerImages(chatId) {
+    const owner = chatId ?? this.activeChat?.id;
+    return (owner && this.composerImageStash.get(owner)) || [];
+  },
+  clearComposerImages(chatId) {
+    const owner = chatId ?? this.activeChat?.id;
+    if (!owner) return;
+    this.composerImageStash.delete(owner);
+    if (owner === this.activeChat?.id) this.renderComposerImagePreview();
+  },
+  openComposerFilePicker() {
+    document.getElementById('input-image-file')?.click();
+  },
+
+  // ---- model selection
+
+  isUseQuorvexCreditsEnabled() {
+    const selected: unknown = this.useQuorvexCredits;
+    return typeof selected === 'boolean' ? selected : getBool(KEYS.useQuorvexCredits);
+  },
+  isBringYourOwnSubscriptionEnabled() {
+    return !this.isUseQuorvexCreditsEnabled();
+  },
+  normalizeSelectedModel: catalog.normalizeSelectedModel,
+  normalizeModelProvider: catalog.normalizeModelProvider,
+  normalizeReasoningLevel: catalog.normalizeReasoningLevel,
+  getModelConfig: catalog.getModelConfig,
+  getProviderDisplayName: catalog.getProviderDisplayName,
+  getProviderForModel: catalog.getProviderForModel,
+  getDefaultModelForProvider(provider) {
+    return catalog.getDefaultModelForProvider(provider, this.isCodexFreeAccount());
+  },
+  getModelsForProvider(provider) {
+    return catalog.getModelsForProvider(provider).filter((entry) => isModelAvailableOnPlatform(entry.value));
+  },
+  getDefaultQuorvexCreditsModel() {
+    const offered = this.getQuorvexCreditsModels();
+    const preferred = offered.find((entry) => entry.value === catalog.QUORVEX_CREDITS_DEFAULT_MODEL);
+    return (preferred ?? offered[0])?.value ?? catalog.getDefaultModelForProvider('codex');
+  },
+  getDefaultReasoningLevelForModel(model, options = {}) {
+    const managed = options.useQuorvexCredits ?? this.isUseQuorvexCreditsEnabled();
+    return catalog.getDefaultReasoningLevelForModel(
+      model ?? this.selectedModel,
+      managed,
+      this.modelProvider ?? '',
+    );
+  },
+  supportsFastModeForModel(model) {
+    return catalog.supportsFastModeForModel(model ?? this.selectedModel, this.isUseQuorvexCreditsEnabled());
+  },
+  shouldUseFastModeForModel(model) {
+    return this.codexFastMode && this.supportsFastModeForModel(model);
+  },
+  setCodexFastMode(enabled) {
+    this.codexFastMode = Boolean(enabled) && !this.isCodexFreeAccount();
+    this.refreshReasoningOptions();
+  },
+  supportsQuorvexCreditsFastModeForModel(model) {
+    return (
+      this.isUseQuorvexCreditsEnabled() &&
+      catalog.supportsQuorvexCreditsFastModeForModel(model ?? this.selectedModel)
+    );
+  },
+  shouldUseQuorvexCreditsFastModeForModel(model) {
+    return this.quorvexCreditsFastMode && this.supportsQuorvexCreditsFastModeForModel(model);
+  },
+  getQuorvexCreditsFastModeCostMultiplier() {
+    return catalog.QUORVEX_CREDITS_FAST_MODE_COST_MULTIPLIER;
+  },
+  setQuorvexCreditsFastMode(enabled) {
+    this.quorvexCreditsFastMode = enabled;
+    this.syncComposerFooterControls();
+  },
+  hideCodexFastInfoTip() {
+    document.getElementById('codex-fast-info-tip')?.classList.add('hidden');
+    document.getElementById('codex-fast-info-toggle')?.setAttribute('aria-expanded', 'false');
+  },
+  normalizeQuorvexCreditsRoutePriority: catalog.normalizeQuorvexCreditsRoutePriority,
+  getQuorvexCreditsRoutePriority() {
+    this.quorvexCreditsRoutePriority = catalog.normalizeQuorvexCreditsRoutePriority(
+      this.quorvexCreditsRoutePriority,
+    );
+    return this.quorvexCreditsRoutePriority;
+  },
+  isLowQualityQuorvexCreditsModel(model) {
+    return (
+      this.isUseQuorvexCreditsEnabled() &&
+      catalog.LOW_QUALITY_QUORVEX_CREDITS_MODEL_VALUES.has(catalog.normalizeSelectedModel(model))
+    );
+  },
+  isRecommendedQuorvexCreditsModel(model) {
+    return (
+      this.isUseQuorvexCreditsEnabled() &&
+      catalog.RECOMMENDED_QUORVEX_CREDITS_MODEL_VALUES.has(catalog.normalizeSelectedModel(model))
+    );
+  },
+  hasExplicitAutoPlaytestPreference() {
+    return (
+      this.hasAutoPlaytestPreference ||
+      getBool(KEYS.autoPlaytestUserSet) ||
+      getRaw(KEYS.autoPlaytest) === 'false'
+    );
+  },
+  getDefaultAutoPlaytestForMode(useQuorvexCredits, provider) {
+    if (useQuorvexCredits ?? this.isUseQuorvexCreditsEnabled()) return false;
+    return catalog.normalizeModelProvider(provider ?? this.modelProvider) !== 'codex';
+  },
+
+  // ---- the Codex account
+
+  isCodexFreeAccount() {
+    return this.codexAccountPlanRaw === 'free' || this.codexAccountPlanRaw === 'go';
+  },
+  updateCodexAccountPlanFromStatus(status) {
+    if (typeof status !== 'object' || status === null) return false;
+    const raw = readText(status, 'account_plan_raw', 'accountPlanRaw').toLowerCase();
+    if (!raw) return false;
+    this.codexAccountPlanRaw = raw;
+    this.codexAccountPlan = readText(status, 'account_plan', 'accountPlan') || raw;
+    return true;
+  },
+  clearCodexAccountPlan() {
+    this.codexAccountPlanRaw = '';
+    this.codexAccountPlan = '';
+  },
+  isClaudeAPIProxyEnabled() {
+    return this.config.claudeApiProxyEnabled !== false;
+  },
+  toFiniteNumber(value) {
+    if (typeof value !== 'number' && (typeof value !== 'string' || !value.trim())) return null;
+    const number = Number(value);
+    return Number.isFinite(number) ? number : null;
+  },
+
+  // ---- preferences that the helper is told of
+
+  isDiscordRpcEnabled() {
+    return isOnUnlessTurnedOff(KEYS.discordRpcEnabled);
+  },
+  setDiscordRpcEnabled(enabled) {
+    set(KEYS.discordRpcEnabled, Boolean(enabled));
+    this.sendDiscordPresence();
+  },
+  maybeSendDiscordPresence() {
+    const provider = catalog.normalizeModelProvider(this.modelProvider);
+    const key = `${this.isDiscordRpcEnabled()}|${provider}|${this.selectedModel}`;
+    if (key !== this._lastDiscordPresenceKey) this.sendDiscordPresence();
+  },
+  isAddQuorvexMCPServerEnabled() {
+    return isOnUnlessTurnedOff(KEYS.addMcpServer);
+  },
+  setAddQuorvexMCPServerEnabled(enabled) {
+    set(KEYS.addMcpServer, Boolean(enabled));
+    this.sendAddQuorvexMCPServerPreference();
+  },
+  sendAddQuorvexMCPServerPreference() {
+    this.wsManager?.send({
+      type: 'set_add_quorvex_mcp_server',
+      add_quorvex_mcp_server: this.isAddQuorvexMCPServerEnabled(),
+      api_key: this.getEffectiveApiKey(),
+    });
+  },
+  sendRenderStylePreference() {
+    this.wsManager?.send(renderStyleMessage(loadRenderStyle()));
+  },
+  canPrewarmCodexSession(chat) {
+    if (!chat || chat._storageState || !chat.timeline) return false;
+    return !chat.codexThreadId && !chat.claudeSessionId && !chat.hasHistory && chat.timeline.length === 0;
+  },
+  maybePrewarmActiveCodexSession() {
+    const chat = this.activeChat;
+    if (!chat) return false;
+    try {
+      return this.prewarmCodexSession(chat);
+    } catch (error) {
+      // A prewarm only saves time: the turn itself starts the session when there is none.
+      console.warn('[PREWARM] Deferred prewarm check failed:', error);
+      return false;
+    }
+  },
+
+  // ---- sending a turn again, saving, addresses
+
+  retryQuorvexCreditsRouteFailure() {
+    const chat = this.activeChat;
+    if (!chat || this.isProcessing) return false;
+    this.setQuorvexCreditsRoutePriority('economy');
+    return this.resendLastUserTurn(chat);
+  },
+  retryDegenerationRecovery() {
+    const chat = this.activeChat;
+    if (!chat || this.isProcessing) return false;
+    return this.resendLastUserTurn(chat);
+  },
+  switchToQuorvexCreditsAndRetry() {
+    const chat = this.activeChat;
+    if (!chat || this.isProcessing) return false;
+    if (!this.isUseQuorvexCreditsEnabled()) this.setUseQuorvexCredits(true);
+    return this.resendLastUserTurn(chat);
+  },
+  saveChats() {
+    const chat = this.activeChat;
+    if (chat) chat.updatedAt = Date.now();
+    this.saveProjects();
+  },
+  getLocalServerBaseUrl() {
+    return wsUrlToHttpOrigin(this.wsUrl);
+  },
+  autoResizeTextarea(textarea) {
+    autoResizeTextarea(textarea);
+    this.updateChatFloatingComposerClearance();
+  },
+  beginTurnActionCost(chatId) {
+    this.statusManager.beginTurnActionCost(chatId, this.actionsRemaining, this.getTurnActionCostMeta());
+  },
+  ensureManagedTurnActionCostMeta(chatId) {
+    this.statusManager.ensureTurnActionCostMeta(chatId, MANAGED_TURN_COST);
+  },
+  formatMessage,
+};

@@ -1,0 +1,29 @@
+import type { PageConfig } from '../core/hub/state.ts';
+import { siteUrlFromConfig } from '../core/urls.ts';
+
+const RUNTIME_CONFIG_TIMEOUT_MS = 2500;
+
+function readProxySwitch(answer: unknown): boolean | undefined {
+  if (typeof answer !== 'object' || answer === null) return undefined;
+  const switches = [
+    Reflect.get(answer, 'claude_api_proxy_enabled'),
+    Reflect.get(answer, 'claudeApiProxyEnabled'),
+  ];
+  return switches.find((value) => typeof value === 'boolean');
+}
+
+/** The site's switches for this session. Whatever goes wrong leaves the configuration as it is. */
+export async function loadRuntimeConfig(config: PageConfig): Promise<void> {
+  const site = siteUrlFromConfig(config, '');
+  if (!site) return;
+  try {
+    const response = await fetch(`${site}/api/desktop-runtime-config`, {
+      cache: 'no-store',
+      signal: AbortSignal.timeout(RUNTIME_CONFIG_TIMEOUT_MS),
+    });
+    if (!response.ok) throw new Error(`runtime config failed: ${response.status}`);
+    config.claudeApiProxyEnabled = readProxySwitch(await response.json()) ?? config.claudeApiProxyEnabled;
+  } catch (error) {
+    console.warn('Failed to load Quorvex runtime config:', error);
+  }
+}

@@ -1,0 +1,244 @@
+/**
+ * Managers whose features are still to come, each with the least that the rest of the page relies on. When a feature
+ * is built, its class moves into a module of its own and leaves this file.
+ */
+import type { PlanModeManagerApi, PlaytestPanelApi } from './core/hub/cards.ts';
+import type { ChatSyncApi, DragDropApi, SidebarHoverCardApi } from './core/hub/chats.ts';
+import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/hub/composer.ts';
+import type { MessageEditorApi, TaskNotificationManagerApi } from './core/hub/conversation.ts';
+import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './core/hub/settings.ts';
+import type { RojoManagerApi, SetupFlowApi, SetupResult } from './core/hub/setup.ts';
+import type { DiffPreviewApi } from './core/hub/timeline.ts';
+import type { Hub } from './core/hub.ts';
+import { shellBridge } from './core/platform.ts';
+import type { ProviderId } from './core/records.ts';
+import { KEYS, set } from './core/storage.ts';
+
+const UNAVAILABLE: SetupResult = Object.freeze({ success: false, error: 'This version cannot do that yet.' });
+
+/** Chat transcripts stay on this machine until there is a commit service. */
+export class ChatSync implements ChatSyncApi {
+  scheduleChatCommit(): boolean {
+    return false;
+  }
+  handleApiKeyChange(): void {}
+  loadPendingState(): void {}
+  async flushPendingWork(): Promise<void> {}
+}
+
+export class SettingsNav implements SettingsNavApi {
+  bind(): void {}
+}
+
+export class SidebarHoverCard implements SidebarHoverCardApi {
+  bind(): void {}
+}
+
+/** The native selects serve until the composer has its pickers. */
+export class ComposerDropdowns implements ComposerDropdownsApi {
+  constructor(private readonly app: Hub) {}
+
+  initComposerDropdowns(): void {}
+  syncComposerDropdowns(): void {}
+  syncComposerDropdown(): void {}
+  closeComposerDropdowns(): void {}
+
+  setUseQuorvexCredits(enabled: boolean): void {
+    this.app.useQuorvexCredits = enabled;
+    this.app.setModelProvider(this.app.modelProvider ?? 'claude');
+  }
+  applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean {
+    if (this.app.hasExplicitAutoPlaytestPreference()) return false;
+    const wanted = this.app.getDefaultAutoPlaytestForMode(useQuorvexCredits, provider);
+    if (wanted === this.app.autoPlaytest) return false;
+    this.app.autoPlaytest = wanted;
+    this.app.syncComposerFooterControls();
+    return true;
+  }
+  setAutoPlaytest(value: boolean): void {
+    this.app.autoPlaytest = value;
+    this.app.hasAutoPlaytestPreference = true;
+    set(KEYS.autoPlaytest, value);
+    set(KEYS.autoPlaytestUserSet, true);
+    this.app.syncComposerFooterControls();
+  }
+  toggleAutoPlaytest(): void {
+    this.setAutoPlaytest(!this.app.autoPlaytest);
+  }
+}
+
+export class PlaytestPanel implements PlaytestPanelApi {
+  show(): void {}
+  hide(): void {}
+  setResult(): void {}
+  updateStatus(): void {}
+  addScript(): void {}
+  addScriptScreenshots(): void {}
+  createElement(): HTMLElement {
+    return document.createElement('div');
+  }
+  resolveResultTarget(chatId: string | null): { panelId: string | null; chatId: string | null } {
+    return { panelId: null, chatId };
+  }
+  getLatestResultMessage(): string {
+    return '';
+  }
+}
+
+export class DiffPreview implements DiffPreviewApi {
+  showToChat(): void {}
+}
+
+export class Settings implements SettingsApi {
+  constructor(private readonly app: Hub) {}
+
+  open(): void {}
+  close(): void {}
+  async save(): Promise<void> {}
+  applyDiffTheme(theme = 'studio'): void {
+    const known = theme === 'quorvex' ? theme : 'studio';
+    document.body.dataset.diffTheme = known;
+    set(KEYS.diffTheme, known);
+  }
+  async loadFromEdge(): Promise<void> {}
+  syncAutoPlaytestToEdge(): void {}
+  syncUseQuorvexCreditsToEdge(): void {}
+  applySettingsValues(): void {}
+  applyOptimisticCharge(): void {}
+  async refreshActions(): Promise<unknown> {
+    return null;
+  }
+  updateActionsDisplay(): void {}
+  syncActiveApiKeyToServerBridge(): void {
+    this.app.wsManager.send({ type: 'set_api_key', api_key: this.app.getEffectiveApiKey() });
+  }
+  async updatePluginStatus(): Promise<void> {}
+  async installPlugin(): Promise<void> {}
+  openAdvancedInputSetup(): void {}
+}
+
+export class SkillsManager implements SkillsManagerApi {
+  start(): void {}
+  async onHelperConnected(): Promise<void> {}
+  handleApiKeyChange(): void {}
+  forgetProject(): void {}
+  helperHasSkills(): boolean {
+    return false;
+  }
+  promptFieldsForProject(): null {
+    return null;
+  }
+  inlinePromptFor(): null {
+    return null;
+  }
+}
+
+export class MessageEditor implements MessageEditorApi {
+  cancel(): void {}
+  closeConfirmModal(): void {}
+  async confirmRewind(): Promise<void> {}
+}
+
+export class RojoManager implements RojoManagerApi {
+  readonly running = false;
+  updateButton(): void {}
+  async checkStatus(): Promise<void> {}
+  async toggle(): Promise<void> {}
+  showContextMenu(): void {}
+  hideContextMenu(): void {}
+  showLogsModal(): void {}
+  closeLogsModal(): void {}
+  clearLogs(): void {}
+  addLog(): void {}
+  showError(): void {}
+  closeErrorModal(): void {}
+  closeSetupModal(): void {}
+}
+
+/** No first-run screens yet: the main view's welcome shows at once. */
+export class SetupFlow implements SetupFlowApi {
+  constructor(private readonly app: Hub) {}
+
+  async checkClaudeInstallation(): Promise<void> {
+    this.showWelcome();
+  }
+  showWelcome(): void {
+    if (this.app.activeChat) return;
+    document.getElementById('welcome-screen')?.classList.remove('hidden');
+  }
+  async getProviderStatus(provider: ProviderId) {
+    const bridge = shellBridge();
+    if (provider === 'codex') return (await bridge?.getCodexCliStatus?.()) ?? null;
+    return (await bridge?.getClaudeCliStatus?.()) ?? null;
+  }
+  async getHelperSetup(): Promise<SetupResult> {
+    return UNAVAILABLE;
+  }
+  async postHelperSetup(): Promise<SetupResult> {
+    return UNAVAILABLE;
+  }
+  async updateCodexCliViaHelperOrShell(): Promise<SetupResult> {
+    return UNAVAILABLE;
+  }
+  async installCodexCliViaShellOrHelper(): Promise<SetupResult> {
+    return UNAVAILABLE;
+  }
+  getCodexCliBackgroundInstallPromise(): null {
+    return null;
+  }
+  setSelectedProvider(provider: string): ProviderId {
+    return this.app.normalizeModelProvider(provider);
+  }
+  showInstallScreen(): void {}
+  showAuthOptions(): void {}
+  async openProviderLogin(): Promise<void> {}
+  async installProviderCli(): Promise<void> {}
+  handleAuthAction(): void {}
+  async reinstallClaudeCliFromAuthScreen(): Promise<void> {}
+  saveSetupApiKey(): void {}
+  async installPlugin(): Promise<void> {}
+  async confirmPluginAlreadyInstalled(): Promise<void> {}
+  async completeAdvancedInputSetup(): Promise<void> {}
+  skipAdvancedInputSetup(): void {}
+}
+
+export class DragDrop implements DragDropApi {
+  setup(): void {}
+}
+
+/** Nothing turns plan mode on; old chats may still hold its items. */
+export class PlanModeManager implements PlanModeManagerApi {
+  handleAssistantOutput(): void {}
+  handleSessionFinished(): void {}
+  handlePlanModeResponseDesynced(): void {}
+  handleWorkingHint(): void {}
+  getLatestPendingQuestionId(): null {
+    return null;
+  }
+  renderAskQuestion(): HTMLElement {
+    return document.createElement('div');
+  }
+  renderPlanReview(): HTMLElement {
+    return document.createElement('div');
+  }
+  renderPlanEnter(): HTMLElement {
+    return document.createElement('div');
+  }
+  syncComposerDock(): void {}
+}
+
+export class SlashCommandManager implements SlashCommandManagerApi {
+  handleKeyDown(): boolean {
+    return false;
+  }
+  updateForInput(): void {}
+  hide(): void {}
+}
+
+export class TaskNotificationManager implements TaskNotificationManagerApi {
+  readonly enabled = true;
+  readonly soundEnabled = true;
+  setEnabled(): void {}
+  setSoundEnabled(): void {}
+  bindWindowState(): void {}
+}
