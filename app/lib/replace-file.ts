@@ -1,0 +1,38 @@
+import { randomUUID } from 'node:crypto';
+import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isMissingPath } from './errors.ts';
+
+async function statIfPresent(path: string) {
+  try {
+    return await stat(path);
+  } catch (error) {
+    if (isMissingPath(error)) return null;
+    throw error;
+  }
+}
+
+/**
+ * Replaces a file in one step: whoever reads it meanwhile, or after a crash, finds the old content or the new one,
+ * whole. Creates missing folders. The file keeps its mode unless one is given.
+ */
+export async function replaceFile(path: string, content: string | Uint8Array, mode?: number): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const present = await statIfPresent(path);
+  // A device takes the bytes itself; a folder refuses them with the right error.
+  if (present && !present.isFile()) return writeFile(path, content);
+
+  // A link stays a link: the file that it names is the one to replace.
+  const target = present ? await realpath(path) : path;
+  const temporary = `${target}.${randomUUID()}.tmp`;
+  const wantedMode = mode ?? present?.mode;
+  try {
+    await writeFile(temporary, content, { flag: 'wx', flush: true, mode: wantedMode });
+    // The process's own mask may have taken bits from it.
+    if (wantedMode !== undefined) await chmod(temporary, wantedMode & 0o7777);
+    await rename(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,234 @@
+/** The host's main module: start-up in its fixed order, reopening, and the one cleanup of every exit. */
+import dns from 'node:dns';
+import net from 'node:net';
+import { dirname } from 'node:path';
+import { registerBridge } from './lib/bridge.ts';
+import { changeCliFolder } from './lib/cli-installs.ts';
+import { type Launch, VERSION } from './lib/config.ts';
+import { errorMessage } from './lib/errors.ts';
+import { logGpuStatus } from './lib/gpu-status.ts';
+import * as helperServer from './lib/helper-server.ts';
+import * as mainWindow from './lib/main-window.ts';
+import * as openExternal from './lib/open-external.ts';
+import { handleExistingInstance } from './lib/process-utils.ts';
+import * as rendererLog from './lib/renderer-log.ts';
+import { runtimes } from './lib/runtimes.ts';
+import * as secrets from './lib/secrets.ts';
+import * as settingsStore from './lib/settings-store.ts';
+import * as updates from './lib/updates.ts';
+import { isWindows11 } from './lib/window-effects.ts';
+import type { HostPlatform } from './platform/host-platform.ts';
+
+const UPDATE_CHECK_DELAY_MS = 2000;
+/** A helper that has been running answers at once; only a new one needs the long wait. */
+const REOPEN_WAIT = Object.freeze({ maxAttempts: 3, baseDelayMs: 100, maxDelayMs: 400, restartAttempts: 1 });
+
+let platform: HostPlatform;
+let launch: Launch;
+let cleanupDone = false;
+let reopening = false;
+
+export function startHost(options: { platform: HostPlatform; launch: Launch }): void {
+  ({ platform, launch } = options);
+  const { app } = platform;
+  preferIpv4();
+  app.commandLine.appendSwitch('enable-transparent-visuals');
+  startLocalCrashReports();
+  installErrorHooks();
+  if (process.platform === 'win32' && !isWindows11()) {
+    console.log('Backdrop package is not available, using the standard window');
+  }
+
+  if (!app.requestSingleInstanceLock()) {
+    app.quit();
+    return;
+  }
+  app.on('second-instance', mainWindow.focusMainWindow);
+  const productToken = `QuorvexStudio/${VERSION}`;
+  // The page reads the host's version from here.
+  if (!app.userAgentFallback.includes(productToken)) app.userAgentFallback += ` ${productToken}`;
+  initModules();
+  registerBridge(platform, launch);
+  installExitHooks();
+  app.whenReady().then(onAppReady).catch(failStart);
+}
+
+/** The helper listens on IPv4 only, where "localhost" may resolve to the other family first. */
+function preferIpv4(): void {
+  try {
+    dns.setDefaultResultOrder('ipv4first');
+    net.setDefaultAutoSelectFamily(true);
+  } catch (error) {
+    console.warn('Could not set network family preferences:', errorMessage(error));
+  }
+}
+
+/** Takes effect only when the start with uploads failed; after that one it just logs. */
+function startLocalCrashReports(): void {
+  try {
+    platform.crashReporter.start({ uploadToServer: false });
+    console.log('[CRASH] crashReporter started');
+  } catch (error) {
+    console.error('[CRASH] Failed to start crashReporter:', error);
+  }
+}
+
+function installErrorHooks(): void {
+  process.on('uncaughtException', (error) => {
+    const { code, syscall, path }: { code?: unknown; syscall?: unknown; path?: unknown } = Object(error);
+    if (code === 'ENOENT' && String(syscall).startsWith('spawn')) {
+      console.error('Spawn ENOENT (broken PATH entry?):', path ?? error.message);
+      return;
+    }
+    console.error('[MAIN] Uncaught exception:', error);
+    process.exit(1);
+  });
+  process.on('unhandledRejection', (reason) => console.error('[MAIN] Unhandled rejection:', reason));
+  // A log that nobody reads any more, as after the terminal was closed, must not end the application.
+  process.stdout.on('error', () => {});
+  process.stderr.on('error', () => {});
+}
+
+function initModules(): void {
+  const { app, dialog, safeStorage, shell } = platform;
+  const { releasesUrl, siteUrl } = launch.config;
+  const userDataPath = app.getPath('userData');
+  settingsStore.init(userDataPath);
+  rendererLog.init(userDataPath);
+  secrets.init({ userDataPath, safeStorage });
+  openExternal.init({ shell });
+  updates.init({ dialog, releasesUrl, siteUrl });
+  mainWindow.init({ platform, launch });
+}
+
+async function onAppReady(): Promise<void> {
+  const { app } = platform;
+  logPlatformState();
+  initRuntimes();
+  // A first run may take most of a minute, which nothing here waits for.
+  runtimes.claudeCli.checkClaudeCLI().catch((error) => {
+    console.error('System Claude CLI check failed:', errorMessage(error));
+  });
+
+  if (!(await handleExistingInstance(helperServer.getPort(), platform.dialog))) return app.quit();
+  await helperServer.updateHelperBinary();
+  const started = await helperServer.startHelperServer();
+  // Whoever ended the application meanwhile wants neither a window nor a word about the helper.
+  if (cleanupDone) return;
+  if (!started) return app.quit();
+  const ready = await helperServer.waitForServerReady();
+  if (cleanupDone) return;
+  if (!ready) return failStart();
+
+  mainWindow.createMainWindow();
+  setTimeout(updateManagedClis, 0);
+  setTimeout(() => void updates.checkAppUpdate(VERSION), UPDATE_CHECK_DELAY_MS);
+  app.on('activate', onActivate);
+}
+
+function logPlatformState(): void {
+  const { app } = platform;
+  console.log('[CRASH] dumps path:', app.getPath('crashDumps'));
+  logGpuStatus(app, 'when-ready');
+  app.on('child-process-gone', (_event, details) => {
+    console.error('[CHILD] Process gone:', details);
+    logGpuStatus(app, 'child-process-gone');
+  });
+  app.on('gpu-info-update', () => logGpuStatus(app, 'gpu-info-update'));
+}
+
+function initRuntimes(): void {
+  const userDataPath = platform.app.getPath('userData');
+  const appFolder = platform.app.getAppPath();
+  const { isTest, edgeUrl, releasesUrl } = launch.config;
+  runtimes.claudeCli.setUserDataPath(userDataPath);
+  runtimes.claudeManager.init({ userDataPath });
+  runtimes.codexManager.init({ userDataPath });
+  helperServer.init({
+    userDataPath,
+    dirname: appFolder,
+    isPackaged: !launch.isDevLaunch,
+    isTest,
+    // The installers put the application's archive into its resources folder.
+    resourcesPath: dirname(appFolder),
+    releasesUrl,
+    edgeUrl,
+    port: launch.services.helperPort,
+    getSavedApiKey: () => runtimes.claudeManager.getSavedApiKey(),
+  });
+}
+
+function updateManagedClis(): void {
+  const { claudeManager, codexManager } = runtimes;
+  if (claudeManager.isClaudeInstalled()) {
+    changeCliFolder('claude', claudeManager.updateClaudeBinary).catch((error) => {
+      console.error('Background Claude CLI update failed:', errorMessage(error));
+    });
+  }
+  if (codexManager.isCodexInstalled()) {
+    changeCliFolder('codex', codexManager.updateCodexBinary).catch((error) => {
+      console.error('Background Codex CLI update failed:', errorMessage(error));
+    });
+  }
+}
+
+function showStartFailure(): void {
+  platform.dialog.showErrorBox(
+    'Server Startup Failed',
+    'Quorvex local server failed to become ready. Please restart the app.',
+  );
+}
+
+function failStart(error?: unknown): void {
+  if (cleanupDone) return;
+  if (error) console.error('[MAIN] Start-up failed:', error);
+  showStartFailure();
+  platform.app.quit();
+}
+
+/** On macOS the application runs on without a window until its icon is clicked. */
+function onActivate(): void {
+  // Clicks that come while a window is on its way share that one.
+  if (reopening || mainWindow.getMainWindow()) return;
+  reopening = true;
+  void reopenWindow().finally(() => {
+    reopening = false;
+  });
+}
+
+async function ensureHelperReadyForActivation(): Promise<boolean> {
+  if (await helperServer.waitForServerReady(REOPEN_WAIT)) return true;
+  console.warn('Helper was not ready on window activation, starting it again');
+  const started = await helperServer.startHelperServer();
+  return started !== undefined && helperServer.waitForServerReady();
+}
+
+async function reopenWindow(): Promise<void> {
+  const ready = await ensureHelperReadyForActivation();
+  if (cleanupDone) return;
+  if (ready) mainWindow.createMainWindow();
+  else showStartFailure();
+}
+
+function cleanupOnExit(): void {
+  if (cleanupDone) return;
+  cleanupDone = true;
+  runtimes.rojo.killRojoServer();
+  helperServer.killHelperServer();
+}
+
+function installExitHooks(): void {
+  const { app } = platform;
+  const quit = () => {
+    cleanupOnExit();
+    app.quit();
+  };
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') quit();
+  });
+  app.on('before-quit', cleanupOnExit);
+  app.on('will-quit', cleanupOnExit);
+  process.on('exit', cleanupOnExit);
+  // The last one comes when the terminal that started the application is closed.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
+}
