@@ -19,6 +19,11 @@ test.each([
   ['[[:digit:]_]*', false, 'a12_b', ['', '12_', '']],
   ['a*', false, 'baac', ['', 'aa', '']],
   ['(^|x)a', true, 'aaxa', ['a', 'xa']],
+  ['^a$b^c\\|\\(^a\\)$', false, 'a$b^c', ['a$b^c']],
+  // Characters of two units are matched whole, also by patterns that Unicode mode is strict about.
+  ['.', true, '🙂a', ['🙂', 'a']],
+  ['x*', true, '🙂', ['', '']],
+  ['[^a\\-]\\ \\"{', true, '-🙂 "{', ['🙂 "{']],
 ])('sed pattern %s, extended %s, on %s', (source, extended, text, found) => {
   const pattern = compilePattern(sedRegexToPattern(source, extended));
   expect([...matchAll(pattern, text)].map((match) => match.groups[0])).toEqual(found);
@@ -26,6 +31,7 @@ test.each([
 
 test('a pattern that does not compile says why', () => {
   expect(() => compilePattern('(')).toThrow(PatternError);
+  expect(() => sedRegexToPattern('[[:punct:]]', true)).toThrow('unsupported character class: [:punct:]');
 });
 
 test.each<[string, GlobKind, string, boolean]>([

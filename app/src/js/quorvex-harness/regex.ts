@@ -24,13 +24,48 @@ export class PatternError extends Error {
 
 /** Compiles a pattern of the ECMA-262 grammar: one line, no Unicode mode. Throws `PatternError`. */
 export function compilePattern(source: string, options: { ignoreCase?: boolean } = {}): Pattern {
-  const regex = compileNative(source, options.ignoreCase ? 'gi' : 'g');
+  const flags = options.ignoreCase ? 'gi' : 'g';
+  const byUnit = compileNative(source, flags);
+  let byCharacter: RegExp | undefined;
+  let regex = byUnit;
+  let checked = '';
   const exec = (text: string, from = 0): PatternMatch | null => {
+    // Many matches are searched in one long text, so it is looked through only once.
+    if (text !== checked) {
+      checked = text;
+      if (!/[\uD800-\uDFFF]/.test(text)) regex = byUnit;
+      else regex = byCharacter ??= compileByCharacter(source, flags) ?? byUnit;
+    }
     regex.lastIndex = from;
     const match = regex.exec(text);
     return match && { index: match.index, end: match.index + match[0].length, groups: [...match] };
   };
   return { exec, test: (text) => exec(text) !== null };
+}
+
+/**
+ * The same pattern in Unicode mode, for texts with characters of two units: replacing half of one would damage the
+ * text. `undefined` when that mode refuses the pattern.
+ */
+function compileByCharacter(source: string, flags: string): RegExp | undefined {
+  // It wants every literal brace and bracket escaped, and nothing that needs no escape.
+  const strict = source.replace(/\\[\s\S]|\[(?:\\[\s\S]|[^\]\\])*\]|\{\d+(?:,\d*)?\}|[{}\]]/g, (token) =>
+    token.length === 1 ? `\\${token}` : dropNeedlessEscapes(token),
+  );
+  try {
+    return new RegExp(strict, `${flags}u`);
+  } catch {
+    return undefined;
+  }
+}
+
+function dropNeedlessEscapes(token: string): string {
+  const inSet = token.startsWith('[');
+  return token.replace(/\\([\s\S])/g, (pair, character: string) =>
+    /[bBcdDfknrsStuvwWx\d^$\\.*+?()[\]{}|/]/.test(character) || (inSet && character === '-')
+      ? pair
+      : character,
+  );
 }
 
 function compileNative(source: string, flags: string): RegExp {
@@ -54,7 +89,8 @@ export function* matchAll(pattern: Pattern, text: string): Generator<PatternMatc
     const empty = match.end === match.index;
     if (!empty || match.index !== previousEnd) yield match;
     previousEnd = match.end;
-    from = empty ? match.end + 1 : match.end;
+    const isPair = (text.codePointAt(match.end) ?? 0) > 0xffff;
+    from = match.end + (!empty ? 0 : isPair ? 2 : 1);
   }
 }
 
@@ -79,26 +115,36 @@ const SED_POSIX_CLASSES = [
   ['[:word:]', '\\w'],
 ] as const;
 
-/** Patterns of sed (basic or extended) and awk (extended) in the grammar that `compilePattern` takes. */
+/**
+ * Patterns of sed (basic or extended) and awk (extended) in the grammar that `compilePattern` takes. Throws
+ * `PatternError` for a character class that isn't known, since it would pass for a set of its letters.
+ */
 export function sedRegexToPattern(pattern: string, extended: boolean): string {
   let source = pattern;
   for (const [name, members] of SED_POSIX_CLASSES) source = source.replaceAll(name, () => members);
+  const unknown = /\[:[a-z]+:\]/.exec(source)?.[0];
+  if (unknown !== undefined) throw new PatternError(`unsupported character class: ${unknown}`);
   let converted = '';
   let index = 0;
+  let opensAlternative = true;
   while (index < source.length) {
+    const start = index;
     const character = source.charAt(index);
     if (character === '[') {
-      const end = bracketEnd(source, index);
-      converted += bracketToPattern(source.slice(index, end));
-      index = end;
+      index = bracketEnd(source, index);
+      converted += bracketToPattern(source.slice(start, index));
     } else if (character === '\\' && index + 1 < source.length) {
-      const escaped = source.charAt(index + 1);
-      converted += !extended && '(){}|+?'.includes(escaped) ? escaped : character + escaped;
       index += 2;
+      const escaped = source.charAt(start + 1);
+      converted += !extended && '(){}|+?'.includes(escaped) ? escaped : character + escaped;
     } else {
-      converted += !extended && '(){}|+?'.includes(character) ? `\\${character}` : character;
       index++;
+      // Basic patterns have bare operators literal, and anchors too unless they stand at an end of an alternative.
+      const closesAlternative = /^(?:$|\\[)|])/.test(source.slice(index, index + 2));
+      const isAnchor = (character === '^' && opensAlternative) || (character === '$' && closesAlternative);
+      converted += !extended && !isAnchor && '(){}|+?^$'.includes(character) ? `\\${character}` : character;
     }
+    opensAlternative = /^\\[(|]$/.test(source.slice(start, index));
   }
   return converted;
 }
