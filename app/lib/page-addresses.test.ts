@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addresses.ts';
+
+const installed: PagePlaces = {
+  appUrl: 'https://app.quorvex.example',
+  siteUrl: 'https://quorvex.example',
+  isDevLaunch: false,
+  shippedPage: '/opt/Quorvex Studio/src/index.html',
+};
+const development: PagePlaces = { ...installed, isDevLaunch: true };
+
+test.each([
+  // address, may navigate: installed, development; may use the bridge: installed, development
+  ['https://app.quorvex.example/?v=1', true, true, true, true],
+  ['https://quorvex.example/download', true, true, true, true],
+  ['http://quorvex.example/', false, false, false, false],
+  ['https://app.quorvex.example.evil.example/', false, false, false, false],
+  ['https://app.quorvex.example:8443/', false, false, false, false],
+  ['https://app.quorvex.example@evil.example/', false, false, false, false],
+  ['about:blank', true, true, false, false],
+  ['javascript:alert(1)', false, false, false, false],
+  ['file:///opt/Quorvex%20Studio/src/index.html?x=1#top', false, true, true, true],
+  ['file:///home/a/page.html', false, true, false, true],
+  ['file:///opt/Quorvex%20Studio/src/../../../home/a/page.html', false, true, false, true],
+  ['file://server/share/src/index.html', false, true, false, true],
+  ['file://[', false, true, false, false],
+  ['  ', false, false, false, false],
+  [undefined, false, false, false, false],
+])('%s', (address, navigates, navigatesInDevelopment, calls, callsInDevelopment) => {
+  expect(isAllowedNavigation(address, installed)).toBe(navigates);
+  expect(isAllowedNavigation(address, development)).toBe(navigatesInDevelopment);
+  expect(mayUseBridge(String(address), installed)).toBe(calls);
+  expect(mayUseBridge(String(address), development)).toBe(callsInDevelopment);
+});

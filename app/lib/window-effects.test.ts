@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { isWindows11, readTransparencySwitch } from './window-effects.ts';
+
+test.each([
+  ['win32', '10.0.22000', true],
+  ['win32', '10.0.22631', true],
+  ['win32', '10.0.19045', false],
+  ['win32', '10.0', false],
+  ['win32', '10.0.x', false],
+  ['linux', '10.0.22631', false],
+])('%s %s is Windows 11: %s', (platform, release, expected) => {
+  expect(isWindows11(platform, release)).toBe(expected);
+});
+
+test.each([
+  ['\r\n    EnableTransparency    REG_DWORD    0x0\r\n', false],
+  ['\r\n    enabletransparency    REG_DWORD    0x1\r\n', true],
+  ['', null],
+])('registry output %j: %s', (output, expected) => {
+  expect(readTransparencySwitch(output)).toBe(expected);
+});

@@ -1,0 +1,147 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestPlatform, type TestPlatform } from './lib/test-platform.ts';
+
+/** What the helper and its port answer, and the order in which the host asked. */
+const helper = { portIsFree: true, starts: true, ready: [true], duringWait() {} };
+const calls: string[] = [];
+
+vi.mock('./lib/process-utils.ts', () => ({
+  handleExistingInstance: async () => {
+    calls.push('port check');
+    return helper.portIsFree;
+  },
+}));
+vi.mock('./lib/helper-server.ts', () => ({
+  init() {},
+  getPort: () => 8765,
+  getWsUrl: () => 'ws://localhost:8765/ws',
+  updateHelperBinary: async () => void calls.push('update'),
+  startHelperServer: async () => {
+    calls.push('start');
+    return helper.starts ? {} : undefined;
+  },
+  waitForServerReady: async () => {
+    calls.push('wait');
+    helper.duringWait();
+    return helper.ready.length > 1 ? helper.ready.shift() : helper.ready[0];
+  },
+  killHelperServer: () => void calls.push('kill'),
+}));
+
+const processHooks = new Map<string | symbol, (...args: unknown[]) => void>();
+let platform: TestPlatform;
+
+beforeEach(() => {
+  vi.resetModules();
+  vi.stubGlobal('PACKAGED_BUILD', false);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  processHooks.clear();
+  vi.spyOn(process, 'on').mockImplementation((event, listener) => {
+    processHooks.set(event, listener);
+    return process;
+  });
+  Object.assign(helper, { portIsFree: true, starts: true, ready: [true], duringWait() {} });
+  calls.length = 0;
+  platform = createTestPlatform(mkdtempSync(join(tmpdir(), 'quorvex-main-')));
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+async function start(): Promise<void> {
+  const { bootstrap } = await import('./bootstrap.ts');
+  bootstrap(platform);
+  await vi.advanceTimersByTimeAsync(0);
+}
+
+test('the window opens once the helper is ready, and one cleanup serves every exit', async () => {
+  await start();
+  expect(calls).toEqual(['port check', 'update', 'start', 'wait']);
+  expect(platform.windows).toHaveLength(1);
+  expect(platform.app.userAgentFallback).toMatch(/ QuorvexStudio\/\d+\.\d+\.\d+$/);
+
+  processHooks.get('SIGINT')?.();
+  platform.app.emit('window-all-closed');
+  processHooks.get('exit')?.();
+  expect(calls.filter((call) => call === 'kill')).toHaveLength(1);
+});
+
+test.each([
+  // what goes wrong, the last step taken, what the user sees
+  [{ portIsFree: false }, 'port check', []],
+  [{ starts: false }, 'start', []],
+  [{ ready: [false] }, 'wait', ['error: Server Startup Failed']],
+])('%j ends the start without a window', async (fault, lastStep, shown) => {
+  Object.assign(helper, fault);
+  await start();
+  expect(calls.slice(-2)).toEqual([lastStep, 'kill']);
+  expect(platform.shown).toEqual(shown);
+  expect(platform.windows).toEqual([]);
+});
+
+test('a user who ends the application while it starts hears nothing of a failure', async () => {
+  helper.ready = [false];
+  helper.duringWait = () => processHooks.get('SIGTERM')?.();
+  await start();
+  expect(calls).toEqual(['port check', 'update', 'start', 'wait', 'kill']);
+  expect(platform.shown).toEqual([]);
+  expect(platform.windows).toEqual([]);
+});
+
+test('a second start brings the first window to the front and goes no further itself', async () => {
+  await start();
+  const [window] = platform.windows;
+  window?.minimize();
+  platform.app.emit('second-instance');
+  expect(window?.isMinimized()).toBe(false);
+  expect(window?.calls).toContain('focus');
+
+  vi.resetModules();
+  calls.length = 0;
+  platform = createTestPlatform(platform.app.getPath('userData'));
+  platform.app.requestSingleInstanceLock = () => false;
+  await start();
+  expect(calls).toEqual([]);
+});
+
+test('clicks on the icon of a windowless application bring back the helper and one window', async () => {
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'darwin' } }));
+  await start();
+  platform.windows[0]?.close();
+  platform.app.emit('window-all-closed');
+  expect(calls).not.toContain('kill');
+
+  helper.ready = [false, true];
+  calls.length = 0;
+  platform.app.emit('activate');
+  platform.app.emit('activate');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(calls).toEqual(['wait', 'start', 'wait']);
+  platform.app.emit('activate');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(platform.windows).toHaveLength(2);
+
+  platform.windows[1]?.close();
+  helper.ready = [false];
+  platform.app.emit('activate');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(platform.shown).toEqual(['error: Server Startup Failed']);
+  expect(platform.windows).toHaveLength(2);
+  expect(calls).not.toContain('kill');
+});
+
+test('a program that is missing from the system ends nothing, any other uncaught error does', async () => {
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
+  await start();
+  const throwUncaught = processHooks.get('uncaughtException');
+  throwUncaught?.(Object.assign(new Error('spawn rojo ENOENT'), { code: 'ENOENT', syscall: 'spawn rojo' }));
+  expect(exit).not.toHaveBeenCalled();
+  throwUncaught?.(Object.assign(new Error('open x ENOENT'), { code: 'ENOENT', syscall: 'open' }));
+  expect(exit).toHaveBeenCalledWith(1);
+});
