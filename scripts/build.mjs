@@ -7,6 +7,7 @@ import { performance } from 'node:perf_hooks';
 import { pathToFileURL } from 'node:url';
 import * as esbuild from 'esbuild';
 import { contentSecurityPolicy, findIdProblems, joinMarkup, readWantedIds } from './markup.mjs';
+import { drawIcons } from './markup-icons.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 const PAGE = 'app/src';
@@ -146,7 +147,7 @@ async function buildMarkup(packaged) {
   ]);
   const policy = contentSecurityPolicy(packaged, SHIPPED_SERVICES);
   return {
-    html: markup.replace('<!-- content security policy -->', () => policy),
+    html: drawIcons(markup).replace('<!-- content security policy -->', () => policy),
     problems: findIdProblems(markup, wantedIds),
   };
 }
