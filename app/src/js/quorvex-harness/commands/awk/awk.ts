@@ -1,0 +1,83 @@
+import type { CommandHandler } from '../../command.ts';
+import { readOperands } from '../../files.ts';
+import { PatternError } from '../../regex.ts';
+import { result } from '../../results.ts';
+import { splitLines } from '../../text.ts';
+import { TextWork } from '../../text-work.ts';
+import { createFieldSplitter } from './fields.ts';
+import {
+  awkCompileAction,
+  awkCompilePattern,
+  awkSplitRules,
+  type LineAction,
+  type LineTest,
+  ProgramError,
+} from './program.ts';
+
+interface AwkOptions {
+  separator?: string;
+  program?: string;
+  files: string[];
+}
+
+interface Rule {
+  readonly test: LineTest;
+  readonly run: LineAction;
+}
+
+export const runAwk: CommandHandler = async (shell, args, input) => {
+  let options: AwkOptions;
+  let rules: Rule[];
+  try {
+    options = parseOptions(args);
+    if (options.program === undefined) throw new ProgramError('missing program');
+    rules = awkSplitRules(options.program).map(({ pattern, action }) => ({
+      test: awkCompilePattern(pattern),
+      run: action === undefined ? ({ line }) => line : awkCompileAction(action),
+    }));
+  } catch (error) {
+    if (!(error instanceof ProgramError || error instanceof PatternError)) throw error;
+    return result('', `awk: ${error.message || 'unsupported program'}\n`, 2);
+  }
+  if (rules.length === 0) return result();
+
+  const lines = splitLines(await readOperands(shell, options.files, input));
+  if (lines.length === 0) return result();
+  const work = new TextWork(shell, 'awk');
+  await work.pause();
+  const splitFields = createFieldSplitter(options.separator, work);
+  let output = '';
+  for (const [index, line] of lines.entries()) {
+    const fields = await splitFields(line);
+    const context = { line, nr: index + 1, nf: fields.length, fields };
+    for (const rule of rules) {
+      if (work.due(line.length)) await work.pause();
+      const printed = rule.test(context) ? rule.run(context) : undefined;
+      if (printed !== undefined) output = work.bounded(`${output}${printed}\n`);
+    }
+  }
+  return result(output);
+};
+
+function parseOptions(args: readonly string[]): AwkOptions {
+  const options: AwkOptions = { files: [] };
+  for (let index = 0; index < args.length; index++) {
+    const argument = args[index] ?? '';
+    if (argument === '--') {
+      options.files = options.files.concat(args.slice(index + 1));
+      break;
+    }
+    if (argument === '-v' || argument === '--assign')
+      throw new ProgramError('-v variables are not supported');
+    if (argument === '-f' || argument === '--file')
+      throw new ProgramError('-f program files are not supported');
+    if (argument === '-F') {
+      const separator = args[++index];
+      if (separator !== undefined) options.separator = separator;
+    } else if (argument.startsWith('-F')) options.separator = argument.slice(2);
+    else if (argument.startsWith('-') && argument !== '-') continue;
+    else if (options.program === undefined) options.program = argument;
+    else options.files.push(argument);
+  }
+  return options;
+}

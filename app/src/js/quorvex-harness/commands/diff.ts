@@ -1,0 +1,150 @@
+import type { CommandHandler } from '../command.ts';
+import { readAll } from '../input.ts';
+import { result } from '../results.ts';
+import { splitLines } from '../text.ts';
+import { TextWork } from '../text-work.ts';
+
+const MAX_TABLE_CELLS = 4_000_000;
+const CONTEXT_LINES = 3;
+
+/**
+ * One line of the edit script: unchanged, deleted or inserted. The numbers are positions in both texts, so an
+ * insertion also tells where the first text stands.
+ */
+export interface EditOperation {
+  readonly kind: ' ' | '-' | '+';
+  readonly first: number;
+  readonly second: number;
+}
+
+export const runDiff: CommandHandler = async (shell, args, input) => {
+  const operands = findOperands(args);
+  const [firstName, secondName] = operands;
+  if (firstName === undefined || secondName === undefined || operands.length > 2)
+    return result('', 'diff: expected two file operands\n', 2);
+
+  // Both operands may name the standard input, which can be read only once.
+  const piped = operands.includes('-') ? readAll(input) : '';
+  const first = firstName === '-' ? piped : await shell.readFile(firstName);
+  const second = secondName === '-' ? piped : await shell.readFile(secondName);
+  if (first === second) return result();
+
+  const firstLines = splitLines(first);
+  const secondLines = splitLines(second);
+  if ((firstLines.length + 1) * (secondLines.length + 1) > MAX_TABLE_CELLS) {
+    const message = `diff: files ${firstName} and ${secondName} differ (too large for a line diff)\n`;
+    return result('', message, 1);
+  }
+  const work = new TextWork(shell, 'diff');
+  const output = await buildUnifiedDiff(firstLines, secondLines, [firstName, secondName], work);
+  return result(output, '', output === '' ? 0 : 1);
+};
+
+/** Options change nothing: the answer is always the unified text with three lines of context. */
+function findOperands(args: readonly string[]): string[] {
+  const operands: string[] = [];
+  for (let index = 0; index < args.length; index++) {
+    const argument = args[index] ?? '';
+    if (argument === '--') return operands.concat(args.slice(index + 1));
+    if (argument === '-U') index++;
+    else if (argument === '-' || !argument.startsWith('-')) operands.push(argument);
+  }
+  return operands;
+}
+
+/** Empty when no line changed. */
+export async function buildUnifiedDiff(
+  first: readonly string[],
+  second: readonly string[],
+  names: readonly [first: string, second: string],
+  work: TextWork,
+  context = CONTEXT_LINES,
+): Promise<string> {
+  const operations = await diffLcsKeep(first, second, work);
+  const hunks = findHunks(operations, context);
+  if (hunks.length === 0) return '';
+  let output = `--- ${names[0]}\n+++ ${names[1]}\n`;
+  for (const { start, end } of hunks) {
+    const from = operations[start] ?? { first: 0, second: 0 };
+    const to = operations[end] ?? { first: first.length, second: second.length };
+    output += `@@ -${formatRange(from.first, to.first)} +${formatRange(from.second, to.second)} @@\n`;
+    for (const { kind, first: firstIndex, second: secondIndex } of operations.slice(start, end)) {
+      const line = kind === '+' ? second[secondIndex] : first[firstIndex];
+      if (work.due(0)) await work.pause();
+      output += `${kind}${line}\n`;
+    }
+  }
+  return output;
+}
+
+/** First line and count; an empty range is named by the line before it. */
+function formatRange(start: number, end: number): string {
+  return `${start === end ? start : start + 1},${end - start}`;
+}
+
+/** Runs of operations, `end` excluded: changes with at most twice the context between them share one. */
+function findHunks(operations: readonly EditOperation[], context: number): { start: number; end: number }[] {
+  const hunks: { start: number; end: number }[] = [];
+  let hunk: { start: number; end: number } | undefined;
+  for (const [index, { kind }] of operations.entries()) {
+    if (kind === ' ') continue;
+    const end = Math.min(index + 1 + context, operations.length);
+    if (hunk && index - context <= hunk.end) hunk.end = end;
+    else {
+      hunk = { start: Math.max(index - context, 0), end };
+      hunks.push(hunk);
+    }
+  }
+  return hunks;
+}
+
+/**
+ * The edit script that keeps a longest common subsequence of the lines. Among equally long ones deletions come
+ * before insertions.
+ */
+export async function diffLcsKeep(
+  first: readonly string[],
+  second: readonly string[],
+  work: TextWork,
+): Promise<EditOperation[]> {
+  const numbers = new Map<string, number>();
+  const numberOf = (line: string) => {
+    const number = numbers.get(line) ?? numbers.size;
+    numbers.set(line, number);
+    return number;
+  };
+  // Lines as numbers, so that comparing long ones costs nothing.
+  const before = Uint32Array.from(first, numberOf);
+  const after = Uint32Array.from(second, numberOf);
+
+  // The entry of (i, j) is the length of the longest common subsequence from line i and line j on.
+  const width = after.length + 1;
+  const table = new Uint16Array((before.length + 1) * width);
+  for (let i = before.length - 1; i >= 0; i--) {
+    if (work.due(width)) await work.pause();
+    fillRow(table, i * width, before[i], after);
+  }
+
+  const operations: EditOperation[] = [];
+  let i = 0;
+  let j = 0;
+  while (i < before.length || j < after.length) {
+    if (work.due(0)) await work.pause();
+    const cell = i * width + j;
+    const deletes = i < before.length && (table[cell + width] ?? 0) >= (table[cell + 1] ?? 0);
+    if (i < before.length && before[i] === after[j]) operations.push({ kind: ' ', first: i++, second: j++ });
+    else if (deletes || j === after.length) operations.push({ kind: '-', first: i++, second: j });
+    else operations.push({ kind: '+', first: i, second: j++ });
+  }
+  return operations;
+}
+
+/** Fills the row that begins at index `row` from the one below it. */
+function fillRow(table: Uint16Array, row: number, line: number | undefined, after: Uint32Array): void {
+  for (let j = after.length - 1; j >= 0; j--) {
+    const cell = row + j;
+    const below = cell + after.length + 1;
+    table[cell] =
+      line === after[j] ? (table[below + 1] ?? 0) + 1 : Math.max(table[below] ?? 0, table[cell + 1] ?? 0);
+  }
+}
