@@ -1,0 +1,35 @@
+/** The helper as a process of its own, as the host starts it. What it prints goes to the host's log. */
+import { readServiceSettings } from '../../app/src/js/core/service-settings.ts';
+import { errorMessage, parseJson } from '../shared/values.ts';
+import { startHelper } from './helper.ts';
+import { readSwitchFile } from './switches.ts';
+
+async function main(): Promise<void> {
+  const { PORT, QUORVEX_EDGE_URL, QUORVEX_USERDATA, QUORVEX_SERVICES, QUORVEX_HELPER_SWITCHES } = process.env;
+  const switches = () => readSwitchFile(QUORVEX_HELPER_SWITCHES);
+  const { exitBeforeReady, exitAfterMs } = switches();
+  if (exitBeforeReady !== undefined) process.exit(exitBeforeReady);
+
+  process.on('SIGTERM', () => {
+    if (!switches().ignoreTermination) process.exit(0);
+  });
+  if (!QUORVEX_USERDATA) throw new Error('QUORVEX_USERDATA names no folder.');
+
+  const services = readServiceSettings(parseJson(QUORVEX_SERVICES ?? ''));
+  const helper = await startHelper({
+    port: Number(PORT) || services.helperPort,
+    userData: QUORVEX_USERDATA,
+    edgeUrl: QUORVEX_EDGE_URL ?? '',
+    allowedOrigins: [services.prod.app, services.test.app],
+    executable: process.argv[1],
+    switches,
+    onProblem: (problem) => console.error(problem),
+  });
+  console.log(`Listening on port ${helper.port}`);
+  if (exitAfterMs !== undefined) setTimeout(() => process.exit(0), exitAfterMs);
+}
+
+main().catch((error) => {
+  console.error(errorMessage(error));
+  process.exit(1);
+});
