@@ -1,0 +1,77 @@
+/** Short texts for the interface. Lengths count UTF-16 units. */
+
+/** 850ms, 42s, 3m 7s, 75m 0s. */
+export function formatDuration(milliseconds: number): string {
+  if (milliseconds < 1000) return `${milliseconds}ms`;
+  const seconds = Math.floor(milliseconds / 1000);
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+}
+
+/** Keeps both ends, which tell paths apart. */
+export function truncateMiddle(text: string, maxLength = 40): string {
+  if (!text || text.length <= maxLength) return text;
+  const half = Math.max(0, Math.floor((maxLength - 3) / 2));
+  return `${text.slice(0, half)}...${text.slice(text.length - half)}`;
+}
+
+const PAST_TENSE: ReadonlyMap<string, string> = new Map([
+  ['Exploring', 'Explored'],
+  ['Searching', 'Searched'],
+  ['Looking closer at', 'Looked closer at'],
+  ['Reading', 'Read'],
+  ['Writing', 'Wrote'],
+  ['Editing', 'Edited'],
+  ['Running Studio command', 'Ran Studio command'],
+  ['Running', 'Ran'],
+  ['Installing', 'Installed'],
+  ['Importing', 'Imported'],
+  ['Building', 'Built'],
+  ['Testing', 'Tested'],
+  ['Fetching', 'Fetched'],
+  ['Connecting', 'Connected'],
+  ['Downloading', 'Downloaded'],
+  ['Uploading', 'Uploaded'],
+  ['Creating', 'Created'],
+  ['Deleting', 'Deleted'],
+  ['Updating', 'Updated'],
+  ['Loading', 'Loaded'],
+  ['Listing', 'Listed'],
+  ['Saving', 'Saved'],
+  ['Analyzing', 'Analyzed'],
+  ['Processing', 'Processed'],
+  ['Compiling', 'Compiled'],
+  ['Executing', 'Executed'],
+  ['Cloning', 'Cloned'],
+  ['Pushing', 'Pushed'],
+  ['Pulling', 'Pulled'],
+  ['Committing', 'Committed'],
+  ['Compacting', 'Compacted'],
+  ['Thinking', 'Thought'],
+  ['Checking', 'Checked'],
+  ['Verifying', 'Verified'],
+  ['Inspecting', 'Inspected'],
+  ['Getting', 'Got'],
+  ['Starting', 'Started'],
+  ['Stopping', 'Stopped'],
+  ['Finding', 'Found'],
+  ['Moving', 'Moved'],
+  ['Resetting', 'Reset'],
+  ['Working', 'Worked'],
+  ['Onboarding', 'Onboarded'],
+]);
+
+/** "Reading config.lua" becomes "Read config.lua"; a label whose verb isn't known stays. */
+export function toPastTense(label: string): string {
+  const whole = PAST_TENSE.get(label);
+  if (whole !== undefined) return whole;
+  const space = label.indexOf(' ');
+  const verb = PAST_TENSE.get(label.slice(0, Math.max(0, space)));
+  return verb === undefined ? label : verb + label.slice(space);
+}
+
+const TEMPORARY_FOLDERS = ['/temp/', '/tmp/', '/var/folders/', 'appdata/local/temp/'];
+
+export function isTempPath(path: string): boolean {
+  const normalized = path.toLowerCase().replaceAll('\\', '/');
+  return TEMPORARY_FOLDERS.some((folder) => normalized.includes(folder));
+}

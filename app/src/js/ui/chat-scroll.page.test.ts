@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { autoResizeTextarea } from './auto-resize.ts';
+import {
+  isChatScrollPinnedToBottom,
+  scrollChatMessagesToEnd,
+  scrollChatMessagesToEndNow,
+} from './chat-scroll.ts';
+import { el } from './dom.ts';
+
+let scroller: HTMLElement;
+
+const nextFrame = () => new Promise(requestAnimationFrame);
+const distance = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
+
+function addMessage(height: number): void {
+  scroller.append(el('div', { style: { height: `${height}px` } }));
+}
+
+async function scrollUp(pixels: number): Promise<void> {
+  scroller.scrollTop -= pixels;
+  // The scroll event comes with the next frame.
+  await nextFrame();
+  await nextFrame();
+}
+
+beforeEach(() => {
+  scroller = el('div', { id: 'chat-messages-scroll', style: { height: '200px', overflow: 'auto' } });
+  document.body.append(scroller);
+  addMessage(2000);
+  scrollChatMessagesToEndNow();
+});
+
+afterEach(() => document.body.replaceChildren());
+
+test('a chat at its end follows content of any height', async () => {
+  addMessage(900);
+  expect(isChatScrollPinnedToBottom()).toBe(true);
+  scrollChatMessagesToEnd();
+  await nextFrame();
+  expect(distance()).toBe(0);
+});
+
+test.each([
+  [120, false, 0],
+  [121, false, 121],
+  [500, true, 0],
+])('scrolled up by %i, forced %s: %i from the end', async (pixels, force, expected) => {
+  await scrollUp(pixels);
+  scrollChatMessagesToEnd({ force });
+  await nextFrame();
+  expect(distance()).toBe(expected);
+});
+
+test('one forced call among several forces the one write of the frame', async () => {
+  await scrollUp(500);
+  const write = vi.spyOn(scroller, 'scrollTop', 'set');
+  scrollChatMessagesToEnd();
+  scrollChatMessagesToEnd({ force: true });
+  scrollChatMessagesToEnd();
+  await nextFrame();
+  expect(write).toHaveBeenCalledOnce();
+  expect(distance()).toBe(0);
+});
+
+test('a text input grows with its content, then scrolls', () => {
+  const input = el('textarea', { rows: 1, style: { padding: '0', font: '12px/16px monospace' } });
+  document.body.append(input);
+  autoResizeTextarea(input);
+  expect(input.style).toMatchObject({ height: '24px', overflowY: 'hidden' });
+  input.value = 'a\n'.repeat(40);
+  autoResizeTextarea(input);
+  expect(input.style).toMatchObject({ height: '200px', overflowY: 'auto' });
+});

@@ -1,0 +1,87 @@
+/**
+ * Keeps the chat at its end while it grows, unless the user has scrolled up to read. The distance from the end is
+ * measured when the user scrolls and never when content arrives, so new content can't unpin a chat.
+ */
+
+/** So near its end the chat still counts as being there. */
+const SCROLL_PIN_THRESHOLD_PX = 120;
+
+let trackedScroller: HTMLElement | null = null;
+let distanceFromEnd = 0;
+let measuredPosition = 0;
+let writeScheduled = false;
+let writeForced = false;
+
+const scrollersWithListener = new WeakSet<HTMLElement>();
+
+export function getChatMessagesScroller(): HTMLElement | null {
+  return document.getElementById('chat-messages-scroll');
+}
+
+function measure(scroller: HTMLElement): void {
+  measuredPosition = scroller.scrollTop;
+  distanceFromEnd = scroller.scrollHeight - measuredPosition - scroller.clientHeight;
+}
+
+function track(scroller: HTMLElement): void {
+  if (scroller === trackedScroller) return;
+  trackedScroller = scroller;
+  measure(scroller);
+  if (scrollersWithListener.has(scroller)) return;
+  scrollersWithListener.add(scroller);
+  scroller.addEventListener(
+    'scroll',
+    () => {
+      // The event of our own write comes a frame later, when more content may have landed: not the user's doing.
+      if (scroller === trackedScroller && scroller.scrollTop !== measuredPosition) measure(scroller);
+    },
+    { passive: true },
+  );
+}
+
+function isPinned(): boolean {
+  return distanceFromEnd <= SCROLL_PIN_THRESHOLD_PX;
+}
+
+function scrollToEnd(scroller: HTMLElement): void {
+  scroller.scrollTop = scroller.scrollHeight;
+  measure(scroller);
+}
+
+export function isChatScrollPinnedToBottom(): boolean {
+  const scroller = getChatMessagesScroller();
+  if (!scroller) return true;
+  track(scroller);
+  return isPinned();
+}
+
+/**
+ * Follows new content with one write per frame: each needs a layout. `force` is for moments when the user must see the
+ * end wherever they were, such as their own message.
+ */
+export function scrollChatMessagesToEnd({ force = false } = {}): void {
+  const scroller = getChatMessagesScroller();
+  if (!scroller) return;
+  track(scroller);
+  writeForced ||= force;
+  if (writeScheduled) return;
+  writeScheduled = true;
+  requestAnimationFrame(() => {
+    const forced = writeForced;
+    writeScheduled = false;
+    writeForced = false;
+    // The timeline may have been rebuilt since.
+    const current = getChatMessagesScroller();
+    if (!current) return;
+    track(current);
+    if (forced || isPinned()) scrollToEnd(current);
+  });
+}
+
+/** For a chat that was drawn anew: at its end before the next paint. */
+export function scrollChatMessagesToEndNow(): void {
+  const scroller = getChatMessagesScroller();
+  if (!scroller) return;
+  track(scroller);
+  scrollToEnd(scroller);
+}
