@@ -33,13 +33,14 @@ const inRoot = (path) => join(ROOT, path);
 const constants = (packaged) => ({ PACKAGED_BUILD: String(packaged) });
 
 /**
+ * Null when the sources are broken, which esbuild has then explained.
  * @param {Omit<esbuild.BuildOptions, 'entryPoints'> & { entryPoints: { in: string, out: string }[] }} options
- * @returns {Promise<Files>}
+ * @returns {Promise<Files | null>}
  */
 async function bundle({ entryPoints, ...options }) {
   const present = entryPoints.filter((entry) => existsSync(inRoot(entry.in)));
   if (present.length === 0) return new Map();
-  const result = await esbuild.build({
+  const building = esbuild.build({
     absWorkingDir: ROOT,
     entryPoints: present,
     bundle: true,
@@ -49,7 +50,11 @@ async function bundle({ entryPoints, ...options }) {
     legalComments: 'none',
     ...options,
   });
-  return new Map((result.outputFiles ?? []).map((file) => [file.path.slice(1), file.contents]));
+  const result = await building.catch((error) => {
+    if (!error.errors) throw error;
+    return null;
+  });
+  return result && new Map((result.outputFiles ?? []).map((file) => [file.path.slice(1), file.contents]));
 }
 
 /** @param {boolean} packaged */
@@ -172,10 +177,12 @@ async function filesBelow(folder) {
  * that runs from the folder meanwhile never reads half a file.
  * @param {string} folder
  * @param {Files} files
- * @param {Set<string>} executables
+ * @param {{ executables?: Set<string>, keepOthers?: boolean }} options
  */
-async function layOut(folder, files, executables = new Set()) {
-  const stale = (await filesBelow(folder)).filter((path) => !files.has(relative(folder, path)));
+async function layOut(folder, files, { executables = new Set(), keepOthers = false } = {}) {
+  const stale = keepOthers
+    ? []
+    : (await filesBelow(folder)).filter((path) => !files.has(relative(folder, path)));
   await Promise.all([
     ...stale.map((path) => rm(path, { force: true })),
     ...[...files].map(async ([name, content]) => {
@@ -215,6 +222,7 @@ async function readFolder(folder) {
  */
 export async function build({ packaged = false } = {}) {
   const started = performance.now();
+  const none = /** @type {Files} */ (new Map());
   const [host, preload, page, markup, manifest, assets, icons, standIn, peers] = await Promise.all([
     bundleHost(packaged),
     bundlePreload(packaged),
@@ -223,20 +231,28 @@ export async function build({ packaged = false } = {}) {
     packageFile(),
     readFolder('app/assets'),
     readFolder(join(PAGE, 'icons')),
-    packaged ? new Map() : bundleStandInHost(),
-    packaged ? new Map() : bundlePeers(),
+    packaged ? none : bundleStandInHost(),
+    packaged ? none : bundlePeers(),
   ]);
+  const broken = Object.entries({ host, preload, page, 'stand-in host': standIn, peers })
+    .filter(([, files]) => !files)
+    .map(([part]) => `The ${part} could not be built; its former files stay.`);
 
   /** @type {Files} */
-  const app = new Map([['package.json', manifest], ['src/index.html', markup.html], ...host, ...preload]);
-  addAll(app, 'src', page);
+  const app = new Map([
+    ['package.json', manifest],
+    ['src/index.html', markup.html],
+    ...(host ?? none),
+    ...(preload ?? none),
+  ]);
+  addAll(app, 'src', page ?? none);
   addAll(app, 'src/icons', icons);
   // The host takes its icon from `assets`; the page can't rely on anything outside its own folder.
   addAll(app, 'assets', new Map([...assets].filter(([name]) => /^icon\./.test(name))));
   addAll(app, 'src/assets', assets);
 
   const executables = new Set();
-  const helper = peers.get('helper/main.cjs');
+  const helper = peers?.get('helper/main.cjs');
   if (helper) {
     // Where a development launch looks for the helper.
     app.set('bin/linux/quorvex-infra', helper);
@@ -245,11 +261,12 @@ export async function build({ packaged = false } = {}) {
 
   const folder = join(BUILD, packaged ? 'packaged' : 'app');
   await Promise.all([
-    layOut(folder, app, executables),
-    packaged || layOut(join(BUILD, 'dev'), standIn),
-    packaged || layOut(join(BUILD, 'peers'), peers),
+    layOut(folder, app, { executables, keepOthers: broken.length > 0 }),
+    !packaged && standIn && layOut(join(BUILD, 'dev'), standIn),
+    !packaged && peers && layOut(join(BUILD, 'peers'), peers),
   ]);
-  return { folder, problems: markup.problems, milliseconds: performance.now() - started };
+  const problems = [...broken, ...markup.problems];
+  return { folder, problems, milliseconds: performance.now() - started };
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {

@@ -1,0 +1,4 @@
+import { bootstrap } from '../bootstrap.ts';
+import { platform } from './electron.ts';
+
+bootstrap(platform);
