@@ -34,7 +34,13 @@ import type {
 } from './hub/conversation.ts';
 import type { HubForwarders } from './hub/forwarders.ts';
 import type { QuorvexHarnessApi } from './hub/harness.ts';
-import type { ImagePreviewApi, ModalsApi, SecretsApi, WebSocketManagerApi } from './hub/link.ts';
+import type {
+  ComposerHoverPreviewApi,
+  ImagePreviewApi,
+  ModalsApi,
+  SecretsApi,
+  WebSocketManagerApi,
+} from './hub/link.ts';
 import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './hub/settings.ts';
 import type { RojoManagerApi, SetupFlowApi } from './hub/setup.ts';
 import type { HubFields, HubOperations, StoreBackedState } from './hub/state.ts';
@@ -45,7 +51,7 @@ export interface HubManagers {
   readonly statusManager: StatusManagerApi;
   readonly sidebar: SidebarApi;
   readonly modals: ModalsApi;
-  readonly imagePreview: ImagePreviewApi;
+  readonly imagePreview: ImagePreviewApi & ComposerHoverPreviewApi;
   readonly settingsNav: SettingsNavApi;
   readonly titlebarTabs: TitlebarTabsApi;
   readonly sidebarHoverCard: SidebarHoverCardApi;

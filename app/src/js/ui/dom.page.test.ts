@@ -34,9 +34,9 @@ test('a select takes its value after its options', () => {
 });
 
 test('a control is found with its type', () => {
-  document.body.append(el('input', { id: 'name', value: 'x' }));
-  expect(byId('name', HTMLInputElement).value).toBe('x');
-  expect(findById('other')).toBeNull();
-  expect(() => byId('other')).toThrow('#other');
-  expect(() => findById('name', HTMLButtonElement)).toThrow('HTMLButtonElement');
+  document.body.append(el('input', { id: 'input-message', value: 'x' }));
+  expect(byId('input-message', HTMLInputElement).value).toBe('x');
+  expect(findById('btn-send')).toBeNull();
+  expect(() => byId('btn-send')).toThrow('#btn-send');
+  expect(() => findById('input-message', HTMLButtonElement)).toThrow('HTMLButtonElement');
 });

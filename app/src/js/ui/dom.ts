@@ -1,4 +1,5 @@
 /** How the page makes and finds elements. Text given to `el` always stays text. */
+import type { ElementId } from '../core/element-ids.ts';
 import type { SafeMarkup } from '../core/markup.ts';
 
 export type Child = Node | string | number | null | undefined | false;
@@ -75,10 +76,7 @@ export function fromMarkup(markup: SafeMarkup): DocumentFragment {
 
 type ElementType<E extends HTMLElement> = abstract new () => E;
 
-/**
- * The element of the page with this id, or null: byId('input-message', HTMLTextAreaElement).
- * An element of another kind is a fault of the page and throws.
- */
+/** The element with this id, or null. One of another kind is a fault of the page and throws. */
 export function findById(id: string): HTMLElement | null;
 export function findById<E extends HTMLElement>(id: string, type: ElementType<E>): E | null;
 export function findById(id: string, type: ElementType<HTMLElement> = HTMLElement): HTMLElement | null {
@@ -87,10 +85,10 @@ export function findById(id: string, type: ElementType<HTMLElement> = HTMLElemen
   return element;
 }
 
-/** Like `findById` for an element that the page always has. */
-export function byId(id: string): HTMLElement;
-export function byId<E extends HTMLElement>(id: string, type: ElementType<E>): E;
-export function byId(id: string, type: ElementType<HTMLElement> = HTMLElement): HTMLElement {
+/** An element of the page's markup, which always has it: byId('input-message', HTMLTextAreaElement). */
+export function byId(id: ElementId): HTMLElement;
+export function byId<E extends HTMLElement>(id: ElementId, type: ElementType<E>): E;
+export function byId(id: ElementId, type: ElementType<HTMLElement> = HTMLElement): HTMLElement {
   const element = findById(id, type);
   if (!element) throw new Error(`The page has no #${id}`);
   return element;

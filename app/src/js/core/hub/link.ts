@@ -45,6 +45,12 @@ export interface ImagePreviewApi {
   closeImagePreview(): void;
 }
 
+/** The enlargement beside an attachment of the composer. */
+export interface ComposerHoverPreviewApi {
+  showComposerImageHoverPreview(anchor: HTMLElement | null, source: string, altText?: string): void;
+  hideComposerImageHoverPreview(): void;
+}
+
 /** Secrets in the platform's protected storage, read once before the hub is built and written through. */
 export interface SecretsApi {
   /** False on a machine without protected storage: secrets then last for this run only. */

@@ -1,0 +1,121 @@
+import type { ComposerHoverPreviewApi, ImagePreviewApi } from '../core/hub/link.ts';
+import type { Hub } from '../core/hub.ts';
+import { el, findById } from './dom.ts';
+import { placeBesideAnchor } from './hover-placement.ts';
+import { toImageSource } from './local-image-source.ts';
+
+const MODAL = 'image-preview-modal';
+const DEFAULT_ALT = 'Image preview';
+
+/** Pictures at full size over the page, and enlarged beside an attachment of the composer. */
+export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
+  private readonly hub: Hub;
+
+  constructor(hub: Hub) {
+    this.hub = hub;
+  }
+
+  normalizeLocalPreviewSrc(source: unknown): string {
+    return toImageSource(source, this.hub.getLocalServerBaseUrl());
+  }
+
+  openImagePreview(source: unknown, altText = DEFAULT_ALT): void {
+    const address = this.normalizeLocalPreviewSrc(source);
+    const modal = findById(MODAL);
+    const image = findById('image-preview-content', HTMLImageElement);
+    if (!address || !modal || !image) return;
+    this.hub.captureModalFocus(MODAL);
+    image.src = address;
+    image.alt = altText || DEFAULT_ALT;
+    modal.classList.remove('hidden');
+    findById('btn-close-image-preview')?.focus();
+  }
+
+  closeImagePreview(): void {
+    const modal = findById(MODAL);
+    if (!modal || modal.classList.contains('hidden')) return;
+    modal.classList.add('hidden');
+    clearImage(findById('image-preview-content', HTMLImageElement));
+    this.hub.restoreFocusAfterModal(MODAL);
+  }
+
+  showComposerImageHoverPreview(anchor: HTMLElement | null, source: unknown, altText = DEFAULT_ALT): void {
+    const address = this.normalizeLocalPreviewSrc(source);
+    if (!anchor?.isConnected || !address) return;
+    const preview = this.ensureComposerImageHoverPreview();
+    this.hub.activeComposerHoverAnchor = anchor;
+    preview.classList.add('visible');
+    preview.dataset.side = 'top';
+    const image = this.hub.composerImageHoverPreviewImageEl;
+    if (image) {
+      image.src = address;
+      image.alt = altText || DEFAULT_ALT;
+    }
+    this.positionComposerImageHoverPreview();
+  }
+
+  hideComposerImageHoverPreview(): void {
+    this.hub.activeComposerHoverAnchor = null;
+    const preview = this.hub.composerImageHoverPreviewEl;
+    if (!preview) return;
+    preview.classList.remove('visible');
+    preview.style.removeProperty('left');
+    preview.style.removeProperty('top');
+    delete preview.dataset.side;
+    clearImage(this.hub.composerImageHoverPreviewImageEl);
+  }
+
+  positionComposerImageHoverPreview(): void {
+    const { composerImageHoverPreviewEl: preview, activeComposerHoverAnchor: anchor } = this.hub;
+    if (!preview || !anchor || !preview.classList.contains('visible')) return;
+    const anchorBox = anchor.getBoundingClientRect();
+    if (!anchor.isConnected || isEmpty(anchorBox)) {
+      this.hideComposerImageHoverPreview();
+      return;
+    }
+    // Measured where nothing narrows it.
+    preview.style.left = '0px';
+    preview.style.top = '0px';
+    const box = preview.getBoundingClientRect();
+    // The picture isn't there yet; its load event comes back here.
+    if (isEmpty(box)) return;
+    const view = { width: window.innerWidth, height: window.innerHeight };
+    const { left, top, side } = placeBesideAnchor(anchorBox, box, view);
+    preview.style.left = `${left}px`;
+    preview.style.top = `${top}px`;
+    preview.dataset.side = side;
+  }
+
+  ensureComposerImageHoverPreview(): HTMLElement {
+    const { hub } = this;
+    if (hub.composerImageHoverPreviewEl?.isConnected) return hub.composerImageHoverPreviewEl;
+    const reposition = () => this.positionComposerImageHoverPreview();
+    const image = el('img', {
+      class: 'composer-image-hover-preview-image',
+      alt: '',
+      on: { load: reposition },
+    });
+    const name = 'composer-image-hover-preview';
+    const preview = el('div', { id: name, class: name, attrs: { 'aria-hidden': true } }, image);
+    document.body.append(preview);
+    hub.composerImageHoverPreviewEl = preview;
+    hub.composerImageHoverPreviewImageEl = image;
+    if (!hub.composerImageHoverPreviewListenersBound) {
+      hub.composerImageHoverPreviewListenersBound = true;
+      window.addEventListener('resize', reposition);
+      // Scrolls of inner containers don't bubble.
+      document.addEventListener('scroll', reposition, { capture: true, passive: true });
+    }
+    return preview;
+  }
+}
+
+function clearImage(image: HTMLImageElement | null): void {
+  if (!image) return;
+  image.removeAttribute('src');
+  image.alt = '';
+}
+
+function isEmpty({ width, height }: DOMRectReadOnly): boolean {
+  return width === 0 && height === 0;
+}
