@@ -132,7 +132,7 @@ export interface HubOperations {
   normalizeSelectedModel(model: unknown): string;
   normalizeModelProvider(provider: unknown): ProviderId;
   normalizeReasoningLevel(level: unknown): ReasoningLevel | '';
-  getModelConfig(model: unknown): ModelCatalogEntry;
+  getModelConfig(model: unknown): ModelCatalogEntry | null;
   getProviderDisplayName(provider: unknown): string;
   /** Null for a model that isn't in the catalog. */
   getProviderForModel(model: unknown): ProviderId | null;
