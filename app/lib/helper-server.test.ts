@@ -15,7 +15,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { findFreePort } from './fixtures/free-port.ts';
 import {
   computeBackoffDelay,
-  findMachOFlaw,
   getWsUrl,
   init,
   isReadyHealthResponse,
@@ -190,15 +189,14 @@ test('a stop during a recovery is final', async () => {
   setUp(['never ready', 'ready']);
   await startHelperServer();
   await untilStarted(1);
-  const ready = waitForServerReady({ maxAttempts: 1 });
-  await vi.waitFor(() =>
-    expect(console.warn).toHaveBeenCalledWith('Attempting Helper server startup recovery'),
-  );
-  killHelperServer();
+  vi.mocked(console.warn).mockImplementation((text) => {
+    if (text === 'Attempting Helper server startup recovery') killHelperServer();
+  });
 
-  expect(await ready).toBe(false);
+  expect(await waitForServerReady({ maxAttempts: 1 })).toBe(false);
   expect(await startHelperServer()).toBeUndefined();
-  expect(starts()).toHaveLength(1);
+  const launches = vi.mocked(console.log).mock.calls.filter(([text]) => text === 'Starting Helper server:');
+  expect(launches).toHaveLength(1);
 });
 
 test.each([
@@ -221,15 +219,4 @@ test.each([
   const delay = computeBackoffDelay(150, 1500, attempt);
   expect(delay).toBeGreaterThanOrEqual(expected);
   expect(delay).toBeLessThan(expected + 100);
-});
-
-test.each([
-  ['cffaedfe0c000001', 'arm64', undefined],
-  ['cffaedfe07000001', 'x64', undefined],
-  ['cffaedfe07000001', 'arm64', 'Binary architecture mismatch: expected arm64, Mach-O CPU type 0x1000007'],
-  ['cafebabe00000002', 'arm64', 'Binary is not a 64-bit Mach-O executable'],
-  ['cffaedfe', 'arm64', 'Binary is too small to contain a Mach-O header'],
-  ['cffaedfe0c000001', 'ia32', 'Unsupported macOS architecture: ia32'],
-])('macOS executable %s on %s: %s', (header, arch, flaw) => {
-  expect(findMachOFlaw(Buffer.from(header, 'hex'), arch)).toBe(flaw);
 });

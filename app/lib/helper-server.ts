@@ -2,15 +2,13 @@
  * Starts, watches and stops the local helper. Every start and every recovery waits for its turn in one queue, so two
  * helpers never run; a stop acts at once, and whatever then still stands in the queue starts nothing.
  */
-import { type ChildProcess, execFile, spawn, spawnSync } from 'node:child_process';
-import { once } from 'node:events';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, open, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import { SHIPPED_SERVICES } from '../src/js/core/service-settings.ts';
 import { errorMessage } from './errors.ts';
+import { ensureBinaryIsExecutable, findMacBinaryFlaw } from './executable-check.ts';
 import {
   getBundledBinaryCandidates,
   getCachedBinaryPath,
@@ -21,6 +19,7 @@ import {
 } from './helper-binary.ts';
 import { killManagedMCPSidecarsNow } from './helper-processes.ts';
 import { inOrder } from './in-order.ts';
+import { endProcess, endProcessNow, endsWithin } from './process-utils.ts';
 import { requestText } from './request.ts';
 
 export { updateHelperBinary } from './helper-binary.ts';
@@ -58,8 +57,6 @@ const HELPER_TIMING: HelperTiming = {
   stopGraceMs: 6000,
   killGraceMs: 1000,
 };
-
-const runFile = promisify(execFile);
 
 let options: HelperOptions | undefined;
 let timing = HELPER_TIMING;
@@ -201,47 +198,6 @@ async function buildEnvironment(): Promise<NodeJS.ProcessEnv> {
     QUORVEX_USERDATA: userDataPath,
     ...(apiKey && { ANTHROPIC_API_KEY: apiKey }),
   };
-}
-
-async function ensureBinaryIsExecutable(path: string): Promise<void> {
-  if (process.platform === 'win32') return;
-  try {
-    const { mode } = await stat(path);
-    if (mode & 0o111) return;
-    await chmod(path, mode | 0o755);
-    console.log('Restored execute permissions on Helper binary:', path);
-  } catch (error) {
-    console.warn('Failed to verify Helper binary permissions:', errorMessage(error));
-  }
-}
-
-const MAC_CPU_TYPES: Readonly<Record<string, number>> = Object.freeze({ x64: 0x01000007, arm64: 0x0100000c });
-const MACH_O_64_MAGIC = 0xfeedfacf;
-
-/** Why macOS would not run the file on this machine, if so. Elsewhere the system itself tells at the start. */
-async function findMacBinaryFlaw(path: string): Promise<string | undefined> {
-  if (process.platform !== 'darwin') return undefined;
-  try {
-    const file = await open(path);
-    try {
-      const { buffer, bytesRead } = await file.read(Buffer.alloc(8), 0, 8, 0);
-      return findMachOFlaw(buffer.subarray(0, bytesRead), process.arch);
-    } finally {
-      await file.close();
-    }
-  } catch (error) {
-    return errorMessage(error);
-  }
-}
-
-export function findMachOFlaw(header: Buffer, arch: string): string | undefined {
-  const expected = MAC_CPU_TYPES[arch];
-  if (expected === undefined) return `Unsupported macOS architecture: ${arch}`;
-  if (header.length < 8) return 'Binary is too small to contain a Mach-O header';
-  if (header.readUInt32LE(0) !== MACH_O_64_MAGIC) return 'Binary is not a 64-bit Mach-O executable';
-  const cpuType = header.readUInt32LE(4);
-  if (cpuType === expected) return undefined;
-  return `Binary architecture mismatch: expected ${arch}, Mach-O CPU type 0x${cpuType.toString(16)}`;
 }
 
 // --- Watching -------------------------------------------------------------------------------------------------------
@@ -414,30 +370,12 @@ async function stopHelperServerForRecovery(): Promise<void> {
   const child = helperServer;
   if (!child) return;
   intentionallyStoppedProcesses.add(child);
-  const { file, args } = treeKill(child);
-  // It may have ended already; the wait will tell.
-  if (process.platform === 'win32') await runFile(file, args, { windowsHide: true }).catch(() => {});
-  else child.kill('SIGTERM');
+  await endProcess(child);
   if (!(await endsWithin(child, timing.stopGraceMs))) {
     child.kill('SIGKILL');
     await endsWithin(child, timing.killGraceMs);
   }
   clearHelperServerIfCurrent(child);
-}
-
-async function endsWithin(child: ChildProcess, limitMs: number): Promise<boolean> {
-  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return true;
-  try {
-    await once(child, 'exit', { signal: AbortSignal.timeout(limitMs) });
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** On Windows the recorded process is the command interpreter, and the helper its child. */
-function treeKill(child: ChildProcess) {
-  return { file: 'taskkill', args: ['/F', '/T', '/PID', String(child.pid)] };
 }
 
 /**
@@ -451,9 +389,7 @@ export function killHelperServer(): void {
   if (child) {
     intentionallyStoppedProcesses.add(child);
     console.log('Killing Helper server PID:', child.pid);
-    const { file, args } = treeKill(child);
-    if (process.platform === 'win32') spawnSync(file, args, { stdio: 'ignore', windowsHide: true });
-    else child.kill('SIGTERM');
+    endProcessNow(child);
     clearHelperServerIfCurrent(child);
   }
   if (options) killManagedMCPSidecarsNow(getCachedBinaryPath());

@@ -1,5 +1,6 @@
-/** Makes room on the helper's port before the host starts its own helper. */
-import { exec, execFile } from 'node:child_process';
+/** Ends processes: those that the host has started, and one that sits on the helper's port. */
+import { type ChildProcess, exec, execFile, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { HostDialog } from '../platform/host-platform.ts';
@@ -109,4 +110,33 @@ export async function waitForPortRelease(
     await delay(RELEASE_POLL_MS);
   }
   return false;
+}
+
+/**
+ * Asks a process that the host has started to end. On Windows that process is the command interpreter, so all below it
+ * ends too, by force. A failure means that it has ended already.
+ */
+export async function endProcess(child: ChildProcess): Promise<void> {
+  if (process.platform !== 'win32') child.kill('SIGTERM');
+  else await runFile('taskkill', treeKillArgs(child), { windowsHide: true }).catch(() => {});
+}
+
+/** The same for the exit of the host, which can't wait for anything asynchronous. */
+export function endProcessNow(child: ChildProcess): void {
+  if (process.platform !== 'win32') child.kill('SIGTERM');
+  else spawnSync('taskkill', treeKillArgs(child), { stdio: 'ignore', windowsHide: true });
+}
+
+function treeKillArgs(child: ChildProcess): string[] {
+  return ['/F', '/T', '/PID', String(child.pid)];
+}
+
+export async function endsWithin(child: ChildProcess, limitMs: number): Promise<boolean> {
+  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return true;
+  try {
+    await once(child, 'exit', { signal: AbortSignal.timeout(limitMs) });
+    return true;
+  } catch {
+    return false;
+  }
 }
