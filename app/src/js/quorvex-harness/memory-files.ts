@@ -1,4 +1,5 @@
-import type { DirectoryEntry, FileClient, FileStat } from './command.ts';
+import type { HarnessDirEntry, HarnessFsResponseFrame } from '../protocol/frames.ts';
+import type { FileRequest } from './file-requests.ts';
 
 /** A file system in memory that answers as the helper does; for tests and benchmarks. */
 export class MemoryFiles {
@@ -33,80 +34,76 @@ export class MemoryFiles {
     return found;
   }
 
-  /** The files seen from a working folder, which is asked for at every operation. */
-  client(workdir: () => string): FileClient {
-    const at = (operation: string, path: string): string => {
-      this.requests.push(`${operation} ${path}`);
-      return this.resolve(workdir(), path);
-    };
-    return {
-      readFile: async (path) => this.contentOf(at('read_file', path), path),
-      writeFile: async (path, content, append = false) => {
-        const absolute = at('write_file', path);
-        if (this.nodes.get(absolute) === null) throw new Error(`${path}: Is a directory`);
-        if (this.nodes.get(parentOf(absolute)) !== null)
-          throw new Error(`${path}: No such file or directory`);
-        this.nodes.set(absolute, append ? (this.nodes.get(absolute) ?? '') + content : content);
-      },
-      listDir: async (path) => this.entriesOf(at('list_dir', path), path),
-      stat: async (path) => this.statOf(at('stat', path)),
-      mkdir: async (path, recursive) => {
-        const absolute = at('mkdir', path);
-        if (!recursive && this.nodes.has(absolute)) throw new Error(`${path}: File exists`);
-        if (!recursive && !this.nodes.has(parentOf(absolute)))
-          throw new Error(`${path}: No such file or directory`);
+  /** The fields of the helper's answer, or a failure with its message. */
+  async answer(request: FileRequest): Promise<Partial<HarnessFsResponseFrame>> {
+    const { operation, path } = request;
+    this.requests.push(`${operation} ${path}`);
+    const absolute = this.resolve(request.workdir, path);
+    const content = this.nodes.get(absolute);
+    switch (request.operation) {
+      case 'stat':
+        return {
+          exists: content !== undefined,
+          is_dir: content === null,
+          size: new TextEncoder().encode(content ?? '').length,
+          path: absolute,
+        };
+      case 'write_file':
+        if (content === null) throw new Error(`${path}: Is a directory`);
+        this.checkParent(absolute, path);
+        this.nodes.set(absolute, (request.append ? (content ?? '') : '') + request.content);
+        return {};
+      case 'mkdir':
+        if (!request.recursive) {
+          if (content !== undefined) throw new Error(`${path}: File exists`);
+          this.checkParent(absolute, path);
+        }
         this.makeFolder(absolute);
-      },
-      deletePath: async (path, recursive) => {
-        const absolute = at('delete_path', path);
-        const content = this.nodes.get(absolute);
-        if (content === undefined) throw new Error(`${path}: No such file or directory`);
-        if (content === null && !recursive) throw new Error(`${path}: Is a directory`);
+        return {};
+      case 'touch':
+        this.checkParent(absolute, path);
+        if (content === undefined) this.nodes.set(absolute, '');
+        return {};
+    }
+    if (content === undefined) throw new Error(`${path}: No such file or directory`);
+    switch (request.operation) {
+      case 'read_file':
+        if (content === null) throw new Error(`${path}: Is a directory`);
+        return { content };
+      case 'list_dir':
+        if (content !== null) throw new Error(`${path}: Not a directory`);
+        return { entries: this.entriesOf(absolute, path) };
+      case 'delete_path':
+        if (content === null && !request.recursive) throw new Error(`${path}: Is a directory`);
         for (const inside of this.below(absolute)) this.nodes.delete(inside);
         this.nodes.delete(absolute);
-      },
-      rename: async (path, targetPath) => {
-        const from = at('rename', path);
-        const to = this.resolve(workdir(), targetPath);
-        if (!this.nodes.has(from)) throw new Error(`${path}: No such file or directory`);
-        for (const old of [from, ...this.below(from)]) {
-          this.nodes.set(to + old.slice(from.length), this.nodes.get(old) ?? null);
-          this.nodes.delete(old);
-        }
-      },
-      touch: async (path) => {
-        const absolute = at('touch', path);
-        if (!this.nodes.has(absolute)) this.nodes.set(absolute, '');
-      },
-    };
+        return {};
+      case 'rename':
+        this.move(absolute, this.resolve(request.workdir, request.target_path));
+        return {};
+    }
   }
 
-  private contentOf(absolute: string, path: string): string {
-    const content = this.nodes.get(absolute);
-    if (content === undefined) throw new Error(`${path}: No such file or directory`);
-    if (content === null) throw new Error(`${path}: Is a directory`);
-    return content;
+  private checkParent(absolute: string, path: string): void {
+    if (this.nodes.get(parentOf(absolute)) !== null) throw new Error(`${path}: No such file or directory`);
   }
 
-  private entriesOf(absolute: string, path: string): DirectoryEntry[] {
-    if (this.nodes.get(absolute) !== null) throw new Error(`${path}: Not a directory`);
+  private entriesOf(absolute: string, path: string): HarnessDirEntry[] {
     return this.below(absolute)
       .filter((inside) => parentOf(inside) === absolute)
       .sort()
       .map((inside) => {
         const name = inside.slice(inside.lastIndexOf('/') + 1);
-        return { name, path: `${path}/${name}`, isDirectory: this.nodes.get(inside) === null };
+        return { name, path: `${path}/${name}`, is_dir: this.nodes.get(inside) === null };
       });
   }
 
-  private statOf(absolute: string): FileStat {
-    const content = this.nodes.get(absolute);
-    return {
-      exists: content !== undefined,
-      isDirectory: content === null,
-      size: new TextEncoder().encode(content ?? '').length,
-      path: absolute,
-    };
+  private move(from: string, to: string): void {
+    for (const old of [from, ...this.below(from)]) {
+      const content = this.nodes.get(old);
+      this.nodes.delete(old);
+      if (content !== undefined) this.nodes.set(to + old.slice(from.length), content);
+    }
   }
 
   private below(absolute: string): string[] {

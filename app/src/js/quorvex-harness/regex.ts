@@ -29,7 +29,7 @@ export function compilePattern(source: string, options: { ignoreCase?: boolean }
   let byCharacter: RegExp | undefined;
   let regex = byUnit;
   let checked = '';
-  const exec = (text: string, from = 0): PatternMatch | null => {
+  const regexAt = (text: string, from: number): RegExp => {
     // Many matches are searched in one long text, so it is looked through only once.
     if (text !== checked) {
       checked = text;
@@ -37,10 +37,15 @@ export function compilePattern(source: string, options: { ignoreCase?: boolean }
       else regex = byCharacter ??= compileByCharacter(source, flags) ?? byUnit;
     }
     regex.lastIndex = from;
-    const match = regex.exec(text);
-    return match && { index: match.index, end: match.index + match[0].length, groups: [...match] };
+    return regex;
   };
-  return { exec, test: (text) => exec(text) !== null };
+  return {
+    test: (text) => regexAt(text, 0).test(text),
+    exec: (text, from = 0) => {
+      const match = regexAt(text, from).exec(text);
+      return match && { index: match.index, end: match.index + match[0].length, groups: match };
+    },
+  };
 }
 
 /**

@@ -16,3 +16,10 @@ export class ShellError extends Error {
     this.timedOut = timedOut;
   }
 }
+
+/** What the helper is told of a run that a failure ended: its message and exit code, and none of the output. */
+export function failedRun(error: unknown): CommandResult {
+  const message = (error instanceof Error && error.message) || 'Harness execution failed';
+  const { exitCode, timedOut } = error instanceof ShellError ? error : { exitCode: 1, timedOut: false };
+  return result('', `${message}\n`, exitCode, message, timedOut);
+}

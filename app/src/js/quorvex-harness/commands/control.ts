@@ -1,0 +1,56 @@
+import type { CommandHandler, CommandTable, ControlSignal } from '../command.ts';
+import { result } from '../results.ts';
+import { leadingInteger } from '../text.ts';
+
+const succeed: CommandHandler = () => result();
+
+/** The low eight bits of the argument; none gives 0, whatever the last command answered. */
+function exitCodeArg(text = ''): number {
+  if (text === '') return 0;
+  const code = leadingInteger(text);
+  return code === undefined ? 2 : Math.max(0, code) % 256;
+}
+
+/** How many loops to leave: at least one. */
+function loopDepth(text = '1'): number {
+  return Math.max(1, leadingInteger(text) ?? 1);
+}
+
+function leaveLoops(signal: ControlSignal): CommandHandler {
+  return (_shell, [depth]) => ({ ...result(), signal, signalDepth: loopDepth(depth) });
+}
+
+function leaveScript(signal: ControlSignal): CommandHandler {
+  return (_shell, [code]) => ({ ...result('', '', exitCodeArg(code)), signal });
+}
+
+const runTest: CommandHandler = async (shell, args) =>
+  result('', '', (await shell.evaluateTestCommand(args)) ? 0 : 1);
+
+const runBracket: CommandHandler = (shell, args, input, name) =>
+  args.at(-1) === ']' ? runTest(shell, args.slice(0, -1), input, name) : result('', '[: missing ]\n', 2);
+
+/** Of the Windows command prompt only `cmd /c type file` is known. */
+const runCmd: CommandHandler = (shell, [flag = '', verb = '', ...paths], input, name) =>
+  flag.toLowerCase() === '/c' && verb.toLowerCase() === 'type'
+    ? shell.dispatchCommand('cat', paths, input)
+    : result('', `${name}: command not supported\n`, 127);
+
+/** Commands that steer the script, and those that do nothing in this shell. */
+export const control = {
+  ':': succeed,
+  '.': succeed,
+  true: succeed,
+  shift: succeed,
+  false: () => result('', '', 1),
+  break: leaveLoops('break'),
+  continue: leaveLoops('continue'),
+  exit: leaveScript('exit'),
+  return: leaveScript('return'),
+  pwd: (shell) => result(`${shell.workdir}\n`),
+  eval: (shell, args) => shell.run(args.join(' ')),
+  test: runTest,
+  '[': runBracket,
+  cmd: runCmd,
+  'cmd.exe': runCmd,
+} satisfies CommandTable;

@@ -1,0 +1,38 @@
+import type { FileClient } from './command.ts';
+import { toSlash, trimTrailingSlashes } from './paths.ts';
+import { compileGlob, hasGlob } from './regex.ts';
+
+/** A lone `[` is the test command, not a pattern, and isn't worth a look at the folder. */
+export function isFilePattern(text: string): boolean {
+  return /[*?]|\[[^\]]+\]/.test(text);
+}
+
+/** The paths that a pattern matches, sorted. Its backslashes separate folders, so none can protect a wildcard. */
+export async function expandGlob(files: FileClient, pattern: string): Promise<string[]> {
+  const segments = toSlash(pattern).split('/');
+  const absolute = segments[0] === '' && segments.length > 1;
+  const matches = await globSegments(files, absolute ? '/' : '.', absolute ? segments.slice(1) : segments);
+  return (absolute ? matches : matches.map((path) => path.replace(/^\.\//, ''))).sort();
+}
+
+async function globSegments(
+  files: FileClient,
+  base: string,
+  [segment, ...rest]: readonly string[],
+): Promise<string[]> {
+  if (segment === undefined) return [base];
+  if (!hasGlob(segment)) return globSegments(files, joinSlash(base, segment), rest);
+  const found = await files.stat(base).catch(() => undefined);
+  if (!found?.isDirectory) return [];
+  const matches = compileGlob(segment, 'segment');
+  const paths: string[] = [];
+  for (const { name } of await files.listDir(base)) {
+    if (matches(name)) paths.push(...(await globSegments(files, joinSlash(base, name), rest)));
+  }
+  return paths;
+}
+
+function joinSlash(base: string, child: string): string {
+  if (base === '' || base === '.') return child || '.';
+  return `${trimTrailingSlashes(base)}/${child}`;
+}

@@ -1,0 +1,120 @@
+import type { QuorvexHarnessApi } from '../core/hub/harness.ts';
+import type { Hub } from '../core/hub.ts';
+import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
+import type { CommandResult } from './command.ts';
+import type { FileRequest } from './file-requests.ts';
+import { loadOnce, loadRunnerBundle } from './load-runner.ts';
+import type { HarnessParser } from './parser.ts';
+import { DEFAULT_TIMEOUT_MS, readRequest } from './request.ts';
+import type { HarnessRunner } from './runner-bundle.ts';
+
+interface PendingOperation {
+  resolve(answer: unknown): void;
+  reject(error: Error): void;
+}
+
+/** Runs the helper's command lines in the page. No process starts; files are reached through the helper alone. */
+export class QuorvexHarness implements QuorvexHarnessApi {
+  /** File operations that wait for the helper, by the id of their request. */
+  private readonly pendingFS = new Map<string, PendingOperation>();
+  private readonly loadShellRunner: () => Promise<HarnessRunner>;
+  private readonly loadHarnessParser: () => Promise<HarnessParser>;
+
+  constructor(
+    private readonly hub: Pick<Hub, 'wsManager'>,
+    loadBundle: () => Promise<HarnessRunner> = loadRunnerBundle,
+  ) {
+    this.loadShellRunner = loadOnce(loadBundle);
+    this.loadHarnessParser = loadOnce(async () => (await this.loadShellRunner()).loadParser());
+  }
+
+  handleMessage(frame: InboundFrame): boolean {
+    if (frame?.type !== 'quorvex_harness_request') return false;
+    this.executeRequest(frame).catch((error: unknown) => {
+      const message = (error instanceof Error && error.message) || 'Harness request failed';
+      this.sendResponse({
+        request_id: frame.request_id,
+        stdout: '',
+        stderr: message,
+        exit_code: 1,
+        error: message,
+      });
+    });
+    return true;
+  }
+
+  handleFSResponse(frame: InboundFrame): boolean {
+    if (frame?.type !== 'quorvex_harness_fs_response') return false;
+    const pending = this.pendingFS.get(frame.fs_request_id);
+    // Not there any more: it was given up, and nobody else has a use for the answer.
+    if (frame.error) pending?.reject(new Error(frame.error));
+    else pending?.resolve(frame);
+    return true;
+  }
+
+  /** Loads everything ahead of a command that is likely to come; a failure shows when it does. */
+  warmParser(): void {
+    this.loadHarnessParser().catch(() => {});
+  }
+
+  loadParser(): Promise<HarnessParser> {
+    return this.loadHarnessParser();
+  }
+
+  /** Sends one file operation and gives the helper's answer. */
+  requestFS(requestId: string, request: FileRequest): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const { wsManager } = this.hub;
+      if (!wsManager) throw new Error('WebSocket manager is not available');
+      const id = `fs-${Date.now()}-${Math.random().toString(16).slice(2)}`;
+      const settled = () => {
+        clearTimeout(timer);
+        this.pendingFS.delete(id);
+      };
+      const pending: PendingOperation = {
+        resolve: (answer) => {
+          settled();
+          resolve(answer);
+        },
+        reject: (error) => {
+          settled();
+          reject(error);
+        },
+      };
+      const timer = setTimeout(
+        () => pending.reject(new Error(`Timed out waiting for ${request.operation}`)),
+        DEFAULT_TIMEOUT_MS,
+      );
+      this.pendingFS.set(id, pending);
+      const sent = wsManager.send({
+        type: 'quorvex_harness_fs_request',
+        request_id: requestId,
+        fs_request_id: id,
+        ...request,
+      });
+      if (!sent) pending.reject(new Error('WebSocket is not open'));
+    });
+  }
+
+  private async executeRequest(frame: FrameOf<'quorvex_harness_request'>): Promise<void> {
+    const arrivedAt = Date.now();
+    const { ShellRunner, failedRun } = await this.loadShellRunner();
+    const { command, ...limits } = readRequest(frame);
+    const runner = new ShellRunner(this, { requestId: frame.request_id, ...limits });
+    const outcome: CommandResult = await runner.run(command).catch(failedRun);
+    this.sendResponse({
+      request_id: frame.request_id,
+      stdout: outcome.stdout,
+      stderr: outcome.stderr,
+      exit_code: outcome.exitCode,
+      duration_ms: Date.now() - arrivedAt,
+      error: outcome.error,
+      timed_out: outcome.timedOut,
+      truncated: outcome.truncated,
+    });
+  }
+
+  private sendResponse(response: Omit<HarnessResponseFrame, 'type'>): void {
+    this.hub.wsManager?.send({ type: 'quorvex_harness_response', ...response });
+  }
+}

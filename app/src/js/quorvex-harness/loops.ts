@@ -1,0 +1,86 @@
+/** The three loops. Each round gives the page its turn when it is due. */
+import { evaluateArithmetic } from './arithmetic.ts';
+import type { CommandInput, CommandResult } from './command.ts';
+import { runSequence } from './execution.ts';
+import { expandWordFields } from './expansion.ts';
+import { noInput } from './input.ts';
+import { OutputCollector } from './output.ts';
+import { result } from './results.ts';
+import type { ShellRunner } from './runner.ts';
+import type { NodeOf } from './syntax.ts';
+
+/** What becomes of a loop after a round of its body. */
+function handleLoopSignal(outcome: CommandResult): { ends: boolean; outcome: CommandResult } {
+  const { signal, signalDepth = 1, timedOut } = outcome;
+  if (signal === undefined) return { ends: timedOut, outcome };
+  if (signal === 'exit' || signal === 'return') return { ends: true, outcome };
+  // A depth above one is meant for a loop further out.
+  if (signalDepth > 1) return { ends: true, outcome: { ...outcome, signalDepth: signalDepth - 1 } };
+  return { ends: signal === 'break', outcome: { ...outcome, signal: undefined, signalDepth: undefined } };
+}
+
+export async function runFor(
+  shell: ShellRunner,
+  node: NodeOf<'for'>,
+  input: CommandInput,
+): Promise<CommandResult> {
+  if (!node.name) return result('', 'for: missing loop variable\n', 2);
+  const values: string[] = [];
+  for (const item of node.items) values.push(...(await expandWordFields(shell, item)));
+  const output = new OutputCollector(shell.maxOutputBytes);
+  let last = result();
+  let stdin = input;
+  for (const value of values) {
+    await shell.yieldToUI();
+    shell.env.set(node.name, value);
+    const round = handleLoopSignal(await runSequence(shell, node.body, stdin));
+    last = round.outcome;
+    output.add(last);
+    if (round.ends) break;
+    stdin = noInput();
+  }
+  return output.finish(last);
+}
+
+export async function runCStyleFor(
+  shell: ShellRunner,
+  node: NodeOf<'cfor'>,
+  input: CommandInput,
+): Promise<CommandResult> {
+  const output = new OutputCollector(shell.maxOutputBytes);
+  let last = result();
+  let stdin = input;
+  await evaluateArithmetic(shell, node.init);
+  while (!node.condition || (await evaluateArithmetic(shell, node.condition)) !== 0) {
+    await shell.yieldToUI();
+    const round = handleLoopSignal(await runSequence(shell, node.body, stdin));
+    last = round.outcome;
+    output.add(last);
+    if (round.ends) break;
+    stdin = noInput();
+    await evaluateArithmetic(shell, node.post);
+  }
+  return output.finish(last);
+}
+
+export async function runWhile(
+  shell: ShellRunner,
+  node: NodeOf<'while'>,
+  input: CommandInput,
+): Promise<CommandResult> {
+  const output = new OutputCollector(shell.maxOutputBytes);
+  let last = result();
+  while (true) {
+    await shell.yieldToUI();
+    // Every round goes on reading where the last one stopped, as `while read line` needs it.
+    const condition = await runSequence(shell, node.condition, input);
+    output.add(condition);
+    if (condition.timedOut) return output.finish(condition);
+    if ((condition.exitCode === 0) === node.until) break;
+    const round = handleLoopSignal(await runSequence(shell, node.body, noInput()));
+    last = round.outcome;
+    output.add(last);
+    if (round.ends) break;
+  }
+  return output.finish(last);
+}

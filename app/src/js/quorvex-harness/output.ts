@@ -1,0 +1,37 @@
+import type { CommandResult } from './command.ts';
+import { capStringBytes } from './text.ts';
+
+/** Cuts each stream to the budget and marks the result when something was lost. */
+export function capResult(result: CommandResult, maxBytes: number): CommandResult {
+  const stdout = capStringBytes(result.stdout, maxBytes);
+  const stderr = capStringBytes(result.stderr, maxBytes);
+  if (stdout === result.stdout && stderr === result.stderr) return result;
+  return { ...result, stdout, stderr, truncated: true };
+}
+
+/** Joins the streams of several results. Beyond the budget it keeps nothing more, however long a loop runs. */
+export class OutputCollector {
+  private stdout = '';
+  private stderr = '';
+  private truncated = false;
+
+  constructor(private readonly maxBytes: number) {}
+
+  add({ stdout, stderr, truncated }: CommandResult): void {
+    // A text takes at least a byte for each unit, so whatever follows a longer one would be cut off anyway.
+    if (this.stdout.length <= this.maxBytes) this.stdout += stdout;
+    this.addErrors(stderr);
+    this.truncated ||= truncated;
+  }
+
+  /** Standard error alone, as of a pipeline's earlier stages. */
+  addErrors(stderr: string): void {
+    if (this.stderr.length <= this.maxBytes) this.stderr += stderr;
+  }
+
+  /** The collected streams with everything else of the last result. */
+  finish(last: CommandResult): CommandResult {
+    const { stdout, stderr } = this;
+    return capResult({ ...last, stdout, stderr, truncated: this.truncated }, this.maxBytes);
+  }
+}

@@ -1,0 +1,54 @@
+// A word ends at these characters, and the next one begins behind them.
+const IN_WORD = '[^ \\t\\n\\r|&;<>()]';
+
+const TOKENS = [
+  `'[^']*'?`,
+  `"(?:[^"\\\\]+|\\\\[^])*"?`,
+  `(?<!${IN_WORD})(?:#[^\\n]*|(?<path>[A-Za-z]:[\\\\/]${IN_WORD}*))`,
+  '<<<',
+  `<<(?<tabs>-?)[ \\t]*(?<delimiter>'[^'\\n]*'|"[^"\\n]*"|(?:(?!['"])${IN_WORD})+)`,
+  '(?<lineEnd>\\n)',
+].join('|');
+
+/**
+ * Puts single quotes around Windows drive paths that stand outside quotes, so that their backslashes and special
+ * characters reach the parser as text. Comments and the bodies of here-documents stay as they are.
+ */
+export function prepareCommand(text: string): string {
+  const tokens = new RegExp(TOKENS, 'g');
+  let prepared = '';
+  let copied = 0;
+  let bodies: HereDocument[] = [];
+  for (let token = tokens.exec(text); token; token = tokens.exec(text)) {
+    const { path, tabs = '', delimiter, lineEnd } = token.groups ?? {};
+    if (path) {
+      prepared += `${text.slice(copied, token.index)}'${path.replaceAll("'", "'\\''")}'`;
+      copied = tokens.lastIndex;
+    } else if (delimiter) {
+      bodies.push({ delimiter: delimiter.replace(/['"\\]/g, ''), stripTabs: tabs === '-' });
+    } else if (lineEnd && bodies.length > 0) {
+      tokens.lastIndex = bodies.reduce((start, body) => endOfBody(text, start, body), tokens.lastIndex);
+      bodies = [];
+    }
+  }
+  return prepared + text.slice(copied);
+}
+
+interface HereDocument {
+  delimiter: string;
+  stripTabs: boolean;
+}
+
+/** Index after the delimiter's line. Without such a line there is no body: `<<` was a shift, say. */
+function endOfBody(text: string, start: number, { delimiter, stripTabs }: HereDocument): number {
+  let lineStart = start;
+  while (lineStart < text.length) {
+    const lineFeed = text.indexOf('\n', lineStart);
+    const lineEnd = lineFeed < 0 ? text.length : lineFeed;
+    const line = text.slice(lineStart, lineEnd).replace(/\r$/, '');
+    if ((stripTabs ? line.replace(/^\t+/, '') : line) === delimiter)
+      return Math.min(lineEnd + 1, text.length);
+    lineStart = lineEnd + 1;
+  }
+  return start;
+}
