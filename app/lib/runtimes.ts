@@ -12,6 +12,7 @@ import type {
   RojoStatus,
   SystemClaudeCheck,
 } from '../src/js/core/bridge.ts';
+import * as rojo from './rojo.ts';
 
 export type ReportProgress = (progress: InstallProgress) => void;
 
@@ -128,11 +129,5 @@ export const runtimes: Runtimes = {
     installPlugin: () => fail('The Studio plugin installation'),
     getPluginStatus: () => Promise.resolve({ installed: false, error: notAvailable('The Studio plugin') }),
   },
-  rojo: {
-    setMainWindow() {},
-    startRojo: () => fail('The Rojo server'),
-    stopRojo: () => fail('The Rojo server'),
-    getRojoStatus: () => ({ running: false, projectDir: null }),
-    killRojoServer() {},
-  },
+  rojo,
 };

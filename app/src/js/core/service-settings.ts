@@ -23,6 +23,8 @@ export interface ServiceSettings {
   readonly claudeDownloadBase: string;
   readonly githubApi: string;
   readonly githubRaw: string;
+  /** Where users get Rojo, the file sync server. */
+  readonly rojoReleases: string;
   readonly discordInvite: string;
 }
 
@@ -44,6 +46,7 @@ export const SHIPPED_SERVICES: ServiceSettings = Object.freeze({
   claudeDownloadBase: 'https://downloads.claude.ai/claude-code-releases',
   githubApi: 'https://api.github.com',
   githubRaw: 'https://raw.githubusercontent.com',
+  rojoReleases: 'https://github.com/rojo-rbx/rojo/releases',
   discordInvite: 'https://discord.gg/quorvex',
 });
 
