@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { createTestShell, testCommands } from '../test-kit.ts';
+
+const FILES = {
+  'a.txt': 'one\n',
+  'b.txt': 'two',
+  'src/main.lua': 'main\n',
+  'src/util/math.lua': 'math\n',
+  'src/notes.md': '',
+};
+
+/** The answers of Bash and the GNU tools over the same files. */
+testCommands(FILES, [
+  ['cat a.txt b.txt', 'one\ntwo'],
+  ['echo x | cat', 'x\n'],
+  ['echo x | cat a.txt - b.txt', 'one\nx\ntwo'],
+  ['ls src', 'main.lua\nnotes.md\nutil\n'],
+  ['ls a.txt', 'a.txt\n'],
+  ['ls nosuch', '', "ls: cannot access 'nosuch': No such file or directory\n", 2],
+  ['ls src src/util', 'src:\nmain.lua\nnotes.md\nutil\n\nsrc/util:\nmath.lua\n'],
+  ['basename /a/b.lua .lua', 'b\n'],
+  ['basename a/b/', 'b\n'],
+  ['basename /', '/\n'],
+  ['basename a.txt txt', 'a.\n'],
+  ['dirname /a/b', '/a\n'],
+  ['dirname a', '.\n'],
+  ['dirname /a', '/\n'],
+  ['dirname /', '/\n'],
+  ['dirname a/b/', 'a\n'],
+  ['mkdir -p x/y && ls x', 'y\n'],
+  ['touch new && ls new', 'new\n'],
+  ['cp a.txt c.txt && cat c.txt', 'one\n'],
+  [
+    'mv a.txt c.txt && cat c.txt && ls a.txt',
+    'one\n',
+    "ls: cannot access 'a.txt': No such file or directory\n",
+    2,
+  ],
+  ['rm -f nosuch', ''],
+  ['rm -r src; ls src', '', "ls: cannot access 'src': No such file or directory\n", 2],
+  ['rm -rf .', '', "rm: refusing to remove '.' or '..' directory: skipping '.'\n", 1],
+  ['rm -rf src/..', '', "rm: refusing to remove '.' or '..' directory: skipping 'src/..'\n", 1],
+  ['rm -rf "$UNSET"; ls a.txt', 'a.txt\n'],
+  ['echo hi | tee c.txt | cat - c.txt', 'hi\nhi\n'],
+  ['echo hi | tee -a a.txt; cat a.txt', 'hi\none\nhi\n'],
+  ['find . -maxdepth 0', '.\n'],
+  ["find src -name '*.lua' | sort", 'src/main.lua\nsrc/util/math.lua\n'],
+  ['find src -type d | sort', 'src\nsrc/util\n'],
+  ['find src -mindepth 2', 'src/util/math.lua\n'],
+  ["find . -name ''", ''],
+  ["find src -maxdepth 1 -type f -name 'm*'", 'src/main.lua\n'],
+  ["find src -type f -a -name 'n*' -print", 'src/notes.md\n'],
+  ["find src -name 'm[ai]*' -type f | sort", 'src/main.lua\nsrc/util/math.lua\n'],
+]);
+
+/** Ours, where they differ. */
+testCommands(FILES, [
+  ['echo x | cat - -', 'x\nx\n'],
+  ['cat nosuch || echo none', '', 'nosuch: No such file or directory\n', 1],
+  ['ls -la src', 'main.lua\nnotes.md\nutil\n'],
+  [
+    'ls nosuch src/util',
+    '\nsrc/util:\nmath.lua\n',
+    "ls: cannot access 'nosuch': No such file or directory\n",
+    2,
+  ],
+  ['basename .txt .txt', '\n'],
+  ['basename "C:\\x\\y.txt"', 'y.txt\n'],
+  ['cp a', '', 'cp: expected source and destination\n', 1],
+  ['mv a b c', '', 'mv: expected source and destination\n', 1],
+  ['rm nosuch; echo after', '', 'nosuch: No such file or directory\n', 1],
+  ['find nosuch', 'nosuch\n'],
+  ['find -H src/util -print', 'src/util\nsrc/util/math.lua\n'],
+]);
+
+/** What `find` can't judge it refuses, since its output is piped into `rm`. */
+testCommands(FILES, [
+  ["find . -iname '*.lua' | xargs rm", '', "find: unsupported test or action '-iname'\n"],
+  ['find . ! -name a.txt', '', "find: unsupported operator '!'\n", 1],
+  ["find . \\! -name '*.lua'", '', "find: unsupported operator '\\!'\n", 1],
+  ['find . -type l', '', "find: unsupported argument 'l' to '-type'\n", 1],
+  ['find . -maxdepth "$UNSET"', '', "find: unsupported argument '' to '-maxdepth'\n", 1],
+  ['find . -name', '', "find: missing argument to '-name'\n", 1],
+]);
+
+test.each([
+  // command line, files that are left
+  ['rm -rf "$UNSET" "$UNSET/" . a.txt', ['b.txt', 'folder/', 'folder/x']],
+  ['rm --force --preserve-root a.txt folder', ['b.txt', 'folder/', 'folder/x']],
+  ['rm --recursive folder', ['a.txt', 'b.txt']],
+  ['rm -vR folder', ['a.txt', 'b.txt']],
+  ['rm -f -- -r folder', ['a.txt', 'b.txt', 'folder/', 'folder/x']],
+])('%s leaves %j', async (line, left) => {
+  const { run, files } = createTestShell({ 'a.txt': '', 'b.txt': '', 'folder/x': '' });
+  await run(line);
+  expect(Object.keys(files.snapshot())).toEqual(left);
+});
+
+test('a forced removal reports what is still there', async () => {
+  const { run } = createTestShell(FILES);
+  const expected = { stderr: "rm: cannot remove 'src': src: Is a directory\n", exitCode: 1 };
+  expect(await run('rm -f src')).toMatchObject(expected);
+});
+
+test('cp refuses a file that is not text instead of writing a damaged copy', async () => {
+  const { run, files } = createTestShell({ 'a.png': 'PNG\uFFFD' });
+  expect(await run('cp a.png b.png')).toMatchObject({ exitCode: 1 });
+  expect(Object.keys(files.snapshot())).toEqual(['a.png']);
+});

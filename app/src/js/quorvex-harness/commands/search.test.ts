@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import { createTestShell, testCommands } from '../test-kit.ts';
+
+const FILES = {
+  'fruit.txt': 'pear\napple\nfig\napple\nbanana\n\nfig\nfig\n',
+  'main.lua': 'local a = 1\nprint(a)\nlocal function f(x)\n  return x + a\nend\n',
+  'src/math.lua': 'local M = {}\nfunction M.add(a, b)\n  return a + b\nend\nreturn M\n',
+  'empty.txt': '',
+};
+
+/** The answers of Bash and the GNU tools over the same files. */
+testCommands(FILES, [
+  ['grep fig fruit.txt', 'fig\nfig\nfig\n'],
+  ['grep -n fig fruit.txt', '3:fig\n7:fig\n8:fig\n'],
+  ['grep -c fig fruit.txt main.lua', 'fruit.txt:3\nmain.lua:0\n'],
+  ['grep -v a fruit.txt', 'fig\n\nfig\nfig\n'],
+  ['grep nothing fruit.txt', '', '', 1],
+  ['grep -l fig fruit.txt main.lua', 'fruit.txt\n'],
+  ['grep -L fig fruit.txt main.lua', 'main.lua\n'],
+  ['grep -iw FIG fruit.txt', 'fig\nfig\nfig\n'],
+  ['grep -w a main.lua', 'local a = 1\nprint(a)\n  return x + a\n'],
+  ["grep -no 'f.g' fruit.txt", '3:fig\n7:fig\n8:fig\n'],
+  ['grep -q fig fruit.txt', ''],
+  ['grep -q nothing fruit.txt', '', '', 1],
+  ['grep -m1 -A1 fig fruit.txt', 'fig\napple\n'],
+  ['grep -n -B 1 fig fruit.txt', '2-apple\n3:fig\n--\n6-\n7:fig\n8:fig\n'],
+  ['grep -n -C1 apple fruit.txt', '1-pear\n2:apple\n3-fig\n4:apple\n5-banana\n'],
+  ['grep -n -C1 -e pear -e banana fruit.txt', '1:pear\n2-apple\n--\n4-apple\n5:banana\n6-\n'],
+  ['grep -vn -C1 fig fruit.txt', '1:pear\n2:apple\n3-fig\n4:apple\n5:banana\n6:\n7-fig\n'],
+  ["grep -F 'f(x)' main.lua", 'local function f(x)\n'],
+  ['grep -Fw M.add src/math.lua', 'function M.add(a, b)\n'],
+  ["grep -E 'pear|ban+a' fruit.txt", 'pear\nbanana\n'],
+  ["grep 'pear\\|ban\\+a' fruit.txt", 'pear\nbanana\n'],
+  ['grep "pear\nbanana" fruit.txt', 'pear\nbanana\n'],
+  ["grep '^$' fruit.txt", '\n'],
+  ["grep -c '' fruit.txt", '8\n'],
+  ['grep -h local main.lua src/math.lua', 'local a = 1\nlocal function f(x)\nlocal M = {}\n'],
+  [
+    'grep -n local main.lua src/math.lua',
+    'main.lua:1:local a = 1\nmain.lua:3:local function f(x)\nsrc/math.lua:1:local M = {}\n',
+  ],
+  ['grep -Hc local main.lua', 'main.lua:2\n'],
+  ["grep -rn 'M.add' src", 'src/math.lua:2:function M.add(a, b)\n'],
+  ['grep -rl M src', 'src/math.lua\n'],
+  ['cat fruit.txt | grep -n fig', '3:fig\n7:fig\n8:fig\n'],
+  ['cat empty.txt | grep fig', '', '', 1],
+  ['grep -- -n main.lua', '', '', 1],
+  ['echo a-n | grep -e -n', 'a-n\n'],
+  ['grep -rh --exclude-dir=x add src', 'function M.add(a, b)\n'],
+]);
+
+/** Ours, where they differ from the GNU tool. */
+testCommands(FILES, [
+  ['grep fig', './fruit.txt:fig\n./fruit.txt:fig\n./fruit.txt:fig\n'],
+  ['cat empty.txt | grep -c fig', '0\n', '', 1],
+  ['grep fig nosuch || echo none', '', 'nosuch: No such file or directory\n', 1],
+  ["grep 'f(x)|print' main.lua", 'print(a)\n'],
+  ["grep '(' main.lua", '', 'grep: Invalid regular expression: /(/g: Unterminated group\n', 2],
+  ["grep -o 'a*' fruit.txt", 'a\na\n'],
+  ['grep -ov a fruit.txt', 'fig\n\nfig\nfig\n'],
+  ['grep -lc fig fruit.txt main.lua', 'fruit.txt\nmain.lua:0\n'],
+  [
+    'grep -A1 -n function main.lua src/math.lua',
+    'main.lua:3:local function f(x)\nmain.lua-4-  return x + a\nsrc/math.lua:2:function M.add(a, b)\nsrc/math.lua-3-  return a + b\n',
+  ],
+  ['grep -P --include=*.lua --color=always -m 0 -B word fig fruit.txt', 'fig\nfig\nfig\n'],
+  ['grep', '', '', 1],
+]);
+
+testCommands(FILES, [
+  ['rg pear fruit.txt', '1:pear\n'],
+  [
+    'rg -N "pear|return" fruit.txt src',
+    'fruit.txt:pear\nsrc/math.lua:  return a + b\nsrc/math.lua:return M\n',
+  ],
+  ['cat fruit.txt | rg pear', 'pear\n'],
+  ['cat fruit.txt | rg -nH pear', '<stdin>:1:pear\n'],
+  ['rg -c function -g "*.lua"', './main.lua:1\n./src/math.lua:1\n'],
+  ['rg --files', './empty.txt\n./fruit.txt\n./main.lua\n./src/math.lua\n'],
+  ['rg --files -g!*.lua', './empty.txt\n./fruit.txt\n'],
+  ['rg --files --glob=src', './src/math.lua\n'],
+  ['rg --files -g "**/*.lua" /work', 'main.lua\nsrc/math.lua\n'],
+  ['rg --files main.lua -g "*.txt"', ''],
+]);
+
+test('a picture in the folder costs the search nothing but a note', async () => {
+  const others = { 'a.png': '', '.git/c': 'print', 'node_modules/d': 'print' };
+  const { run, shell } = createTestShell({ ...others, 'b.lua': 'print(1)\n' });
+  const readFile = shell.readFile.bind(shell);
+  shell.readFile = async (path) => {
+    if (path.endsWith('.png')) throw new Error('not UTF-8');
+    return readFile(path);
+  };
+  expect(await run('rg print')).toMatchObject({
+    stdout: './b.lua:1:print(1)\n',
+    stderr: 'rg: 1 not searched, first ./a.png: not UTF-8\n',
+    exitCode: 0,
+  });
+});

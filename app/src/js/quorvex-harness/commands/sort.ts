@@ -1,0 +1,92 @@
+import type { CommandHandler, Shell } from '../command.ts';
+import { readOperands } from '../files.ts';
+import { result } from '../results.ts';
+import { joinLines } from '../text.ts';
+import { lineBatches } from './batches.ts';
+
+interface SortOptions {
+  numeric: boolean;
+  reverse: boolean;
+  unique: boolean;
+  paths: string[];
+}
+
+function parseSortArgs(args: readonly string[]): SortOptions {
+  const paths = args.filter((argument) => argument === '-' || !argument.startsWith('-'));
+  const letters = args.filter((argument) => /^-[a-z]+$/.test(argument)).join('');
+  return {
+    numeric: letters.includes('n') || args.includes('--numeric-sort'),
+    reverse: letters.includes('r') || args.includes('--reverse'),
+    unique: letters.includes('u') || args.includes('--unique'),
+    paths,
+  };
+}
+
+interface SortedLine {
+  text: string;
+  /** The number at the start of the line under `-n`, otherwise 0. */
+  number: number;
+}
+
+export const runSort: CommandHandler = async (shell, args, input) => {
+  const { numeric, reverse, unique, paths } = parseSortArgs(args);
+  const lines: SortedLine[] = [];
+  for await (const batch of lineBatches(shell, await readOperands(shell, paths, input))) {
+    for (const text of batch) lines.push({ text, number: (numeric && Number.parseFloat(text)) || 0 });
+  }
+  const { compare } = new Intl.Collator();
+  const sorted = await sortInTurns(shell, lines, (one, other) =>
+    one.number === other.number ? compare(one.text, other.text) : one.number < other.number ? -1 : 1,
+  );
+  const texts = sorted.map(({ text }) => text);
+  const kept = unique ? [...new Set(texts)] : texts;
+  return result(joinLines(reverse ? kept.reverse() : kept));
+};
+
+/** Lines that are sorted or merged between two turns of the page. */
+const RUN_LENGTH = 1_000;
+
+/** A stable sort of any length that lets the page have its turns. */
+async function sortInTurns<T>(
+  shell: Shell,
+  items: readonly T[],
+  compare: (one: T, other: T) => number,
+): Promise<T[]> {
+  let runs: T[][] = [];
+  for (let start = 0; start < items.length; start += RUN_LENGTH) {
+    await shell.yieldToUI();
+    runs.push(items.slice(start, start + RUN_LENGTH).sort(compare));
+  }
+  while (runs.length > 1) {
+    const merged: T[][] = [];
+    for (let index = 0; index < runs.length; index += 2) {
+      merged.push(await mergeInTurns(shell, runs[index] ?? [], runs[index + 1] ?? [], compare));
+    }
+    runs = merged;
+  }
+  return runs[0] ?? [];
+}
+
+async function mergeInTurns<T>(
+  shell: Shell,
+  left: readonly T[],
+  right: readonly T[],
+  compare: (one: T, other: T) => number,
+): Promise<T[]> {
+  const merged: T[] = [];
+  let rightIndex = 0;
+  for (const item of left) {
+    for (
+      let other = right[rightIndex];
+      other !== undefined && compare(other, item) < 0;
+      other = right[++rightIndex]
+    ) {
+      merged.push(other);
+      if (merged.length % RUN_LENGTH === 0) await shell.yieldToUI();
+    }
+    merged.push(item);
+    if (merged.length % RUN_LENGTH === 0) await shell.yieldToUI();
+  }
+  for (const item of right.slice(rightIndex)) merged.push(item);
+  return merged;
+}
