@@ -123,8 +123,8 @@ export class Connection {
     const type = asText(frame.type);
     const { older } = this.#context.switches();
     if (ANNOUNCEMENTS.has(type) || (!older && NEWER_ANNOUNCEMENTS.has(type))) return;
-    this.#context.onProblem(`Unknown frame type "${type.slice(0, 60)}".`);
     if (older) this.#startTurn(frame);
+    else this.#context.onProblem(`Unknown frame type "${type.slice(0, 60)}".`);
   }
 
   // ---- turns

@@ -37,11 +37,14 @@ export class Turn {
   readonly replies: string[] = [];
   /** Actions in Studio, which an own subscription pays for. */
   actions = 0;
+  /** Scripts changed. */
+  edits = 0;
   readonly #link: TurnLink;
   readonly #ending = new AbortController();
   readonly #stop = signalOnce();
   #steered = signalOnce();
   #steers: string[] = [];
+  #items = 0;
 
   constructor(request: TurnRequest, folder: string, workspace: Workspace, link: TurnLink) {
     this.request = request;
@@ -108,13 +111,21 @@ export class Turn {
   }
 
   async hint(label: string, detail = '', command?: string): Promise<void> {
-    this.send({ type: 'working_hint', content: command ? { label, detail, command } : { label, detail } });
+    this.send({
+      type: 'working_hint',
+      content: { label, ...(detail ? { detail } : {}), ...(command ? { command } : {}) },
+    });
     await this.pause();
   }
 
   say(text: string): void {
     this.replies.push(text);
     this.send({ type: 'agent_text', content: { text } });
+  }
+
+  nextItem(): number {
+    this.#items += 1;
+    return this.#items;
   }
 
   shell(command: string): Promise<ShellResult> {
