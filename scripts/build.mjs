@@ -101,7 +101,23 @@ function bundlePreload(packaged) {
   });
 }
 
-function bundleStandInHost() {
+async function bundleStandInHost() {
+  const [host, shim] = await Promise.all([bundleChromiumHost(), bundlePageShim()]);
+  return host && shim && new Map([...host, ...shim]);
+}
+
+/** Becomes part of a script that the stand-in host composes. */
+function bundlePageShim() {
+  return bundle({
+    entryPoints: [{ in: 'app/platform/chromium/page/shim.ts', out: 'shim' }],
+    format: 'iife',
+    globalName: 'shim',
+    platform: 'browser',
+    target: 'chrome130',
+  });
+}
+
+function bundleChromiumHost() {
   return bundle({
     entryPoints: [{ in: 'app/platform/chromium/entry.ts', out: 'host' }],
     outExtension: { '.js': '.mjs' },

@@ -1,0 +1,127 @@
+import { EventEmitter } from 'node:events';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { HostApp } from '../host-platform.ts';
+import { Browser } from './browser.ts';
+import { takeInstanceLock } from './instance-lock.ts';
+
+export interface AppOptions {
+  /** The built application. */
+  appFolder: string;
+  executable: string;
+  headless: boolean;
+  /** What must have ended before the application may. */
+  beforeExit: () => Promise<unknown>;
+}
+
+function appDataFolder(): string {
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  return process.env.APPDATA || process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+}
+
+export class ChromiumApp extends EventEmitter implements HostApp {
+  readonly isPackaged = false;
+  /** What follows the browser's own user agent, which is known only once it runs. */
+  userAgentFallback = '';
+  readonly commandLine = {
+    appendSwitch: (name: string, value?: string) => {
+      this.#switches.push(value === undefined ? `--${name}` : `--${name}=${value}`);
+    },
+  };
+  readonly browser: Promise<Browser>;
+  headless: boolean;
+  readonly #options: AppOptions;
+  readonly #switches: string[] = [];
+  #userData = join(appDataFolder(), 'Quorvex Studio');
+  #resolveBrowser: (browser: Browser) => void = () => {};
+  #running: Browser | null = null;
+  #gpuStatus: object = {};
+  #quitting = false;
+  #openWindows = 0;
+
+  constructor(options: AppOptions) {
+    super();
+    this.#options = options;
+    this.headless = options.headless;
+    this.browser = new Promise((resolve) => {
+      this.#resolveBrowser = resolve;
+    });
+    process.on('exit', () => this.#running?.kill());
+  }
+
+  getPath(name: 'appData' | 'userData' | 'crashDumps'): string {
+    if (name === 'appData') return appDataFolder();
+    return name === 'userData' ? this.#userData : join(this.#userData, 'crashes');
+  }
+  setPath(_name: 'userData', path: string): void {
+    if (!existsSync(path)) throw new Error(`The folder ${path} doesn't exist`);
+    this.#userData = path;
+  }
+  getAppPath(): string {
+    return this.#options.appFolder;
+  }
+  setName(): void {}
+  setAppUserModelId(): void {}
+  getGPUFeatureStatus(): object {
+    return this.#gpuStatus;
+  }
+  requestSingleInstanceLock(): boolean {
+    return takeInstanceLock(this.#userData, () => this.emit('second-instance'));
+  }
+
+  /** The browser starts while the host brings up its helper, so that the window then opens at once. */
+  async whenReady(): Promise<void> {
+    void this.#startBrowser().catch((error: Error) => {
+      console.error(error.message);
+      process.exitCode = 1;
+      this.quit();
+    });
+  }
+
+  async #startBrowser(): Promise<void> {
+    const start = async () => {
+      const browser = new Browser({
+        executable: this.#options.executable,
+        profile: join(this.#userData, 'browser'),
+        headless: this.headless,
+        switches: this.#switches,
+      });
+      this.#running = browser;
+      await browser.ready();
+      return browser;
+    };
+    const browser = await start().catch((error: Error) => {
+      if (this.headless || this.#quitting) throw error;
+      console.error(`${error.message}\nNo window can be shown here, so it runs off-screen.`);
+      this.headless = true;
+      return start();
+    });
+    this.#resolveBrowser(browser);
+    const { gpu } = await browser.session.send('SystemInfo.getInfo');
+    this.#gpuStatus = gpu.featureStatus ?? {};
+    this.emit('gpu-info-update');
+  }
+
+  countWindow(window: EventEmitter): void {
+    this.#openWindows++;
+    window.on('closed', () => {
+      this.#openWindows--;
+      if (this.#openWindows === 0 && !this.#quitting) this.emit('window-all-closed');
+    });
+  }
+
+  quit(): void {
+    if (this.#quitting) return;
+    this.#quitting = true;
+    this.emit('before-quit');
+    void this.#end();
+  }
+
+  async #end(): Promise<void> {
+    await this.#options.beforeExit();
+    this.emit('will-quit');
+    await this.#running?.stop();
+    process.exit();
+  }
+}

@@ -1,0 +1,184 @@
+/** One installed browser that shows the application's windows: its start without a window, its windows and its end. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync } from 'node:fs';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { DevTools, type Session } from './devtools.ts';
+
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-pings',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-search-engine-choice-screen',
+  '--disable-session-crashed-bubble',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // Turns run on while the window is hidden or minimised.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  // The page talks to the helper on this machine, about which the browser would ask.
+  '--disable-features=LocalNetworkAccessChecks,IntensiveWakeUpThrottling,Translate,MediaRouter,OptimizationHints',
+];
+
+const END_GRACE_MS = 3000;
+
+export interface BrowserOptions {
+  executable: string;
+  /** Its profile; one browser at a time uses it. */
+  profile: string;
+  /** Off-screen: for machines without a display and for tests. */
+  headless: boolean;
+  switches: readonly string[];
+}
+
+export interface WindowPlace {
+  url: string;
+  width: number;
+  height: number;
+}
+
+/** A window that has just opened: its page waits until it is told to go on. */
+export interface OpenedWindow {
+  targetId: string;
+  session: Session;
+}
+
+export class Browser {
+  readonly devTools: DevTools;
+  readonly session: Session;
+  readonly #options: BrowserOptions;
+  readonly #process: ChildProcess;
+  /** Windows that were asked for and have not opened yet, the oldest first. */
+  readonly #expected: ((window: OpenedWindow) => void)[] = [];
+  readonly ended: Promise<unknown>;
+  #errors = '';
+
+  constructor(options: BrowserOptions) {
+    this.#options = options;
+    mkdirSync(options.profile, { recursive: true, mode: 0o700 });
+    const isRoot = process.getuid?.() === 0;
+    const switches = [
+      ...SWITCHES,
+      `--user-data-dir=${options.profile}`,
+      // The sandbox can't start for root; the second switch keeps the browser from saying so in the window.
+      ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+      ...(options.headless ? ['--headless=new'] : []),
+      ...options.switches,
+    ];
+    // A process group of its own: Ctrl-C in the terminal reaches the host alone, which then closes the browser.
+    this.#process = spawn(options.executable, switches, {
+      detached: true,
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    });
+    this.ended = once(this.#process, 'exit').catch(() => {});
+    this.#process.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.#errors = (this.#errors + text).slice(-4000);
+    });
+
+    const [, , , toBrowser, fromBrowser] = this.#process.stdio;
+    this.devTools = new DevTools(toBrowser as Writable, fromBrowser as Readable);
+    this.session = this.devTools.session();
+    this.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type !== 'page') return;
+      const session = this.devTools.session(sessionId);
+      const claim = targetInfo.url.startsWith('devtools:') ? undefined : this.#expected.shift();
+      if (claim) claim({ targetId: targetInfo.targetId, session });
+      else void this.#leaveAlone(session);
+    });
+  }
+
+  /** Fails, with the browser's own words, when it ends before it is up. */
+  async ready(): Promise<void> {
+    const filter = [{ type: 'page' }];
+    const up = Promise.all([
+      this.session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter,
+      }),
+      this.session.send('Target.setDiscoverTargets', { discover: true, filter }),
+    ]);
+    await up.catch(async (error) => {
+      await this.ended;
+      throw new Error(`${this.#options.executable} did not start. ${this.#errors.trim() || error.message}`);
+    });
+  }
+
+  async openWindow(place: WindowPlace): Promise<OpenedWindow> {
+    const opened = new Promise<OpenedWindow>((resolve) => this.#expected.push(resolve));
+    const { url, width, height } = place;
+    if (this.#options.headless) {
+      await this.session.send('Target.createTarget', { url, width, height, newWindow: true });
+    } else {
+      await this.#openApplicationWindow(place);
+    }
+    return opened;
+  }
+
+  /** Without tabs and address bar. The protocol has no command for it, but a second start hands it to the first. */
+  async #openApplicationWindow({ url, width, height }: WindowPlace): Promise<void> {
+    const { executable, profile } = this.#options;
+    const args = [`--app=${url}`, `--window-size=${width},${height}`, `--user-data-dir=${profile}`];
+    if (await handOver(join(profile, 'SingletonSocket'), [executable, ...args])) return;
+    spawn(executable, args, { stdio: 'ignore' }).on('error', () => {});
+  }
+
+  async #leaveAlone(session: Session): Promise<void> {
+    await session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    await this.session.send('Target.detachFromTarget', { sessionId: session.id }).catch(() => {});
+    this.devTools.forget(session.id);
+  }
+
+  /** Leaves no process behind, even when the browser's own one is gone or hangs. */
+  async stop(): Promise<void> {
+    void this.session.send('Browser.close').catch(() => {});
+    const timer = setTimeout(() => this.kill(), END_GRACE_MS);
+    await this.ended;
+    clearTimeout(timer);
+    this.kill();
+  }
+
+  kill(): void {
+    const { pid } = this.#process;
+    if (!pid) return;
+    try {
+      process.kill(-pid, 'SIGKILL');
+    } catch {
+      // The whole group has ended already.
+    }
+  }
+}
+
+/**
+ * Does what a second start of the browser does with its arguments, without the time that such a start takes. False when
+ * the first one doesn't answer as expected.
+ */
+function handOver(socketPath: string, args: string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(socketPath);
+    socket.setTimeout(1000, () => socket.destroy());
+    socket.on('connect', () => socket.write(['START', process.cwd(), ...args].join('\0')));
+    socket.on('data', (answer) => {
+      resolve(answer.toString().startsWith('ACK'));
+      socket.destroy();
+    });
+    socket.on('error', () => {});
+    socket.on('close', () => resolve(false));
+  });
+}

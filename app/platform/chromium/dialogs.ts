@@ -1,0 +1,110 @@
+/** Message boxes and the folder picker, by whatever the machine has: its desktop's dialogs, the window, the terminal. */
+import { homedir } from 'node:os';
+import { createInterface } from 'node:readline/promises';
+import type { HostDialog, HostMessageBoxOptions } from '../host-platform.ts';
+import { findProgram, runProgram } from './desktop.ts';
+import { ChromiumWindow } from './window.ts';
+
+export interface DialogOptions {
+  /** No dialog can be seen: nobody is asked. */
+  headless: () => boolean;
+  /** The answers of a test, given at once: the label of a button, the path of a folder. */
+  answers: { button?: string; folder?: string } | null;
+}
+
+interface Question {
+  title: string;
+  text: string;
+  buttons: string[];
+}
+
+/** Gives the label that was pressed, or nothing when the dialog was closed. */
+type Ask = (question: Question) => Promise<string | undefined>;
+
+const askZenity: Ask = async ({ title, text, buttons }) => {
+  const [first = 'OK'] = buttons;
+  const common = ['--title', title, '--text', text, '--no-markup', '--width', '420'];
+  if (buttons.length < 2) {
+    await runProgram('zenity', ['--info', '--ok-label', first, ...common]);
+    return first;
+  }
+  const labels = buttons.flatMap((label) => ['--extra-button', label]);
+  return (await runProgram('zenity', ['--question', '--switch', ...labels, ...common])).output || undefined;
+};
+
+const askKdialog: Ask = async ({ title, text, buttons }) => {
+  const [yes = 'OK', no, cancel] = buttons;
+  if (no === undefined) {
+    await runProgram('kdialog', ['--title', title, '--msgbox', text]);
+    return yes;
+  }
+  const labels = ['--yes-label', yes, '--no-label', no, ...(cancel ? ['--cancel-label', cancel] : [])];
+  const kind = cancel ? '--yesnocancel' : '--yesno';
+  const { code } = await runProgram('kdialog', ['--title', title, ...labels, kind, text]);
+  return buttons[code];
+};
+
+const askOnTerminal: Ask = async ({ title, text, buttons }) => {
+  const terminal = createInterface({ input: process.stdin, output: process.stdout });
+  const choices = buttons.map((label, index) => `  ${index + 1}  ${label}`).join('\n');
+  try {
+    const answer = await terminal.question(`\n${title}\n${text}\n${choices}\nNumber: `);
+    return buttons[Number.parseInt(answer, 10) - 1];
+  } finally {
+    terminal.close();
+  }
+};
+
+export function createDialogs({ headless, answers }: DialogOptions) {
+  /** Error boxes are shown while the application quits, which waits for them. */
+  const open = new Set<Promise<unknown>>();
+
+  function chooseWay(): Ask | null {
+    if (!headless() && findProgram('zenity')) return askZenity;
+    if (!headless() && findProgram('kdialog')) return askKdialog;
+    return process.stdin.isTTY ? askOnTerminal : null;
+  }
+
+  async function ask(options: HostMessageBoxOptions): Promise<{ response: number }> {
+    const { title = 'Quorvex Studio', message, detail, buttons = ['OK'] } = options;
+    const text = detail ? `${message}\n\n${detail}` : message;
+    const closed = options.cancelId ?? buttons.length - 1;
+    const way = chooseWay();
+    if (!answers && !way)
+      console.error(`${title}: ${text}\nNobody can be asked here; taken: ${buttons[closed]}`);
+    const label = answers ? answers.button : await way?.({ title, text, buttons });
+    const response = buttons.indexOf(label ?? '');
+    return { response: response < 0 ? closed : response };
+  }
+
+  function showMessageBox(...args: [HostMessageBoxOptions] | [object, HostMessageBoxOptions]) {
+    const options = args.length === 1 ? args[0] : args[1];
+    const asked = ask(options);
+    open.add(asked);
+    return asked.finally(() => open.delete(asked));
+  }
+
+  async function pickFolder(window: object, title: string): Promise<string> {
+    if (answers) return answers.folder ?? '';
+    if (!headless() && findProgram('zenity')) {
+      return (await runProgram('zenity', ['--file-selection', '--directory', '--title', title])).output;
+    }
+    if (!headless() && findProgram('kdialog')) {
+      return (await runProgram('kdialog', ['--title', title, '--getexistingdirectory', homedir()])).output;
+    }
+    return window instanceof ChromiumWindow ? window.webContents.prompt(title, homedir()) : '';
+  }
+
+  const dialog: HostDialog = {
+    showMessageBox,
+    showErrorBox(title, message) {
+      console.error(`${title}: ${message}`);
+      void showMessageBox({ type: 'error', title, message });
+    },
+    async showOpenDialog(window, { title = 'Select a folder' }) {
+      const folder = await pickFolder(window, title);
+      return { canceled: !folder, filePaths: folder ? [folder] : [] };
+    },
+  };
+  return { dialog, allClosed: () => Promise.allSettled(open) };
+}

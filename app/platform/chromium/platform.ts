@@ -1,0 +1,64 @@
+/** The desktop platform on an installed browser, for machines where the framework's own program can't be had. */
+import type { HostPlatform, HostWindowOptions } from '../host-platform.ts';
+import { ChromiumApp } from './app.ts';
+import type { ContentsSurroundings } from './contents.ts';
+import { createShell } from './desktop.ts';
+import { createDialogs, type DialogOptions } from './dialogs.ts';
+import { ChromiumIpc } from './ipc.ts';
+import { ChromiumWindow } from './window.ts';
+
+export interface PlatformOptions {
+  appFolder: string;
+  executable: string;
+  headless: boolean;
+  answers: DialogOptions['answers'];
+  /** See `createShell`. */
+  recordPath: string | undefined;
+}
+
+const noProtectedStorage = () => {
+  throw new Error('This machine has no protected storage that the application could use');
+};
+
+export function createChromiumPlatform(options: PlatformOptions): HostPlatform & { app: ChromiumApp } {
+  const { appFolder, executable, headless, answers, recordPath } = options;
+  const { dialog, allClosed } = createDialogs({ headless: () => app.headless, answers });
+  const app = new ChromiumApp({ appFolder, executable, headless, beforeExit: allClosed });
+  const nativeTheme = { shouldUseDarkColors: true };
+
+  const surroundings: Omit<ContentsSurroundings, 'openChildWindow'> = {
+    browser: app.browser,
+    ipc: new ChromiumIpc(),
+    userAgentSuffix: () => app.userAgentFallback,
+    onColorScheme: (dark) => {
+      nativeTheme.shouldUseDarkColors = dark;
+    },
+  };
+
+  class BrowserWindow extends ChromiumWindow {
+    constructor(windowOptions: HostWindowOptions) {
+      const openChildWindow = (url: string, childOptions: HostWindowOptions) => {
+        const child = new BrowserWindow(childOptions);
+        this.webContents.emit('did-create-window', child);
+        child.loadURL(url).catch((error: Error) => console.error(error.message));
+      };
+      super({ ...surroundings, openChildWindow }, windowOptions);
+      app.countWindow(this);
+    }
+  }
+
+  return {
+    app,
+    BrowserWindow,
+    ipcMain: surroundings.ipc,
+    dialog,
+    shell: createShell({ recordPath }),
+    nativeTheme,
+    crashReporter: { start() {} },
+    safeStorage: {
+      isEncryptionAvailable: () => false,
+      encryptString: noProtectedStorage,
+      decryptString: noProtectedStorage,
+    },
+  };
+}

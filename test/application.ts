@@ -1,0 +1,73 @@
+/** Starts the built application the way a checkout does, off-screen, and gives tests its window. */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { type Browser, type ConnectionTransport, connect, type Page } from 'puppeteer-core';
+
+const HOST = join(import.meta.dirname, '..', 'build', 'dev', 'host.mjs');
+
+export interface StartOptions {
+  userData: string;
+  services: object;
+  args?: string[];
+  env?: Record<string, string>;
+}
+
+export interface Application {
+  readonly host: ChildProcess;
+  /** All that host, helper and page have logged so far. */
+  readonly log: () => string;
+  /** The window's page, once it is there. */
+  page(): Promise<Page>;
+  /** The exit code of the host. */
+  readonly ended: Promise<number | null>;
+}
+
+/** Speaks with the browser through the host, which hands the messages on. */
+function transportThrough(host: ChildProcess): ConnectionTransport {
+  const transport: ConnectionTransport = {
+    send: (text) => void host.send(JSON.parse(text)),
+    close() {},
+  };
+  host.on('message', (message) => transport.onmessage?.(JSON.stringify(message)));
+  host.on('exit', () => transport.onclose?.());
+  return transport;
+}
+
+async function connectTo(host: ChildProcess): Promise<Browser> {
+  await once(host, 'message');
+  return connect({ transport: transportThrough(host), defaultViewport: null });
+}
+
+export function startApplication({ userData, services, args = [], env = {} }: StartOptions): Application {
+  const host = fork(HOST, args, {
+    silent: true,
+    execArgv: [],
+    env: {
+      ...process.env,
+      QUORVEX_DEV_USERDATA: userData,
+      QUORVEX_SERVICES: JSON.stringify(services),
+      QUORVEX_OFFSCREEN: '1',
+      ...env,
+    },
+  });
+  let log = '';
+  for (const stream of [host.stdout, host.stderr]) {
+    stream?.setEncoding('utf8').on('data', (text: string) => {
+      log += text;
+    });
+  }
+  const browser = connectTo(host);
+  browser.catch(() => {});
+  return {
+    host,
+    log: () => log,
+    async page() {
+      const target = await (await browser).waitForTarget((candidate) => candidate.type() === 'page');
+      const page = await target.page();
+      if (!page) throw new Error('The window has no page');
+      return page;
+    },
+    ended: once(host, 'exit').then(([code]) => code),
+  };
+}
