@@ -1,4 +1,5 @@
 import type { Shell } from './command.ts';
+import { MAX_OUTPUT_BYTES } from './limits.ts';
 import { ShellError } from './results.ts';
 
 /** A fraction of a millisecond of plain text work. */
@@ -7,8 +8,8 @@ const UNITS_PER_PAUSE = 100_000;
 /** What a loop costs per round besides the text that it touches; so 1,000 rounds always ask for a pause. */
 const UNITS_PER_ROUND = 100;
 
-/** Four times the largest output budget. A script that doubles its text round by round has to stop before memory does. */
-const MAX_TEXT_UNITS = 64 * 1024 * 1024;
+/** No file or output comes near it; a script that doubles its text round by round does, and has to stop there. */
+const MAX_TEXT_UNITS = 4 * MAX_OUTPUT_BYTES;
 
 /** Keeps a loop over text harmless: it pauses by the work done, not by lines, since one line may hold megabytes. */
 export class TextWork {
@@ -31,9 +32,44 @@ export class TextWork {
     await this.shell.yieldToUI();
   }
 
-  /** Gives back a text that is growing, and fails when it has grown beyond reason. */
-  bounded(text: string): string {
-    if (text.length > MAX_TEXT_UNITS) throw new ShellError(`${this.command}: text too large`);
-    return text;
+  /** Fails when a text has grown beyond reason. */
+  checkSize(length: number): void {
+    if (length > MAX_TEXT_UNITS) throw new ShellError(`${this.command}: text too large`);
+  }
+}
+
+const LINES_PER_BLOCK = 500;
+
+/**
+ * Text that is written line by line. Lines are joined in blocks: adding each to one long text leaves a chain of
+ * pieces behind that costs several times the work itself.
+ */
+export class LineWriter {
+  private text = '';
+  private lines: string[] = [];
+  private units = 0;
+
+  /** Lines beyond `maxLength` are dropped; give it only where the rest would be cut off anyway. */
+  constructor(private readonly maxLength = Number.POSITIVE_INFINITY) {}
+
+  get length(): number {
+    return this.units;
+  }
+
+  write(line: string): void {
+    if (this.units > this.maxLength) return;
+    this.lines.push(line);
+    this.units += line.length + 1;
+    if (this.lines.length === LINES_PER_BLOCK) this.joinBlock();
+  }
+
+  toString(): string {
+    this.joinBlock();
+    return this.text;
+  }
+
+  private joinBlock(): void {
+    if (this.lines.length > 0) this.text += `${this.lines.join('\n')}\n`;
+    this.lines = [];
   }
 }

@@ -2,7 +2,7 @@ import type { CommandHandler } from '../command.ts';
 import { readAll } from '../input.ts';
 import { result } from '../results.ts';
 import { splitLines } from '../text.ts';
-import { TextWork } from '../text-work.ts';
+import { LineWriter, TextWork } from '../text-work.ts';
 
 const MAX_TABLE_CELLS = 4_000_000;
 const CONTEXT_LINES = 3;
@@ -63,18 +63,20 @@ export async function buildUnifiedDiff(
   const operations = await diffLcsKeep(first, second, work);
   const hunks = findHunks(operations, context);
   if (hunks.length === 0) return '';
-  let output = `--- ${names[0]}\n+++ ${names[1]}\n`;
+  const output = new LineWriter();
+  output.write(`--- ${names[0]}`);
+  output.write(`+++ ${names[1]}`);
   for (const { start, end } of hunks) {
     const from = operations[start] ?? { first: 0, second: 0 };
     const to = operations[end] ?? { first: first.length, second: second.length };
-    output += `@@ -${formatRange(from.first, to.first)} +${formatRange(from.second, to.second)} @@\n`;
+    output.write(`@@ -${formatRange(from.first, to.first)} +${formatRange(from.second, to.second)} @@`);
     for (const { kind, first: firstIndex, second: secondIndex } of operations.slice(start, end)) {
       const line = kind === '+' ? second[secondIndex] : first[firstIndex];
       if (work.due(0)) await work.pause();
-      output += `${kind}${line}\n`;
+      output.write(`${kind}${line}`);
     }
   }
-  return output;
+  return output.toString();
 }
 
 /** First line and count; an empty range is named by the line before it. */
@@ -114,15 +116,15 @@ export async function diffLcsKeep(
     return number;
   };
   // Lines as numbers, so that comparing long ones costs nothing.
-  const before = Uint32Array.from(first, numberOf);
-  const after = Uint32Array.from(second, numberOf);
+  const before = Int32Array.from(first, numberOf);
+  const after = Int32Array.from(second, numberOf);
 
   // The entry of (i, j) is the length of the longest common subsequence from line i and line j on.
   const width = after.length + 1;
   const table = new Uint16Array((before.length + 1) * width);
   for (let i = before.length - 1; i >= 0; i--) {
     if (work.due(width)) await work.pause();
-    fillRow(table, i * width, before[i], after);
+    fillRow(table, i * width, before[i] ?? -1, after);
   }
 
   const operations: EditOperation[] = [];
@@ -140,11 +142,15 @@ export async function diffLcsKeep(
 }
 
 /** Fills the row that begins at index `row` from the one below it. */
-function fillRow(table: Uint16Array, row: number, line: number | undefined, after: Uint32Array): void {
+function fillRow(table: Uint16Array, row: number, line: number, after: Int32Array): void {
+  const below = row + after.length + 1;
+  let right = 0;
+  let belowRight = 0;
   for (let j = after.length - 1; j >= 0; j--) {
-    const cell = row + j;
-    const below = cell + after.length + 1;
-    table[cell] =
-      line === after[j] ? (table[below + 1] ?? 0) + 1 : Math.max(table[below] ?? 0, table[cell + 1] ?? 0);
+    const entryBelow = table[below + j] ?? 0;
+    if (line === after[j]) right = belowRight + 1;
+    else if (entryBelow > right) right = entryBelow;
+    table[row + j] = right;
+    belowRight = entryBelow;
   }
 }

@@ -1,9 +1,9 @@
 import type { CommandHandler } from '../../command.ts';
 import { readOperands } from '../../files.ts';
+import { inputOf, readLine } from '../../input.ts';
 import { PatternError } from '../../regex.ts';
 import { result } from '../../results.ts';
-import { splitLines } from '../../text.ts';
-import { TextWork } from '../../text-work.ts';
+import { LineWriter, TextWork } from '../../text-work.ts';
 import { createFieldSplitter } from './fields.ts';
 import {
   awkCompileAction,
@@ -41,22 +41,25 @@ export const runAwk: CommandHandler = async (shell, args, input) => {
   }
   if (rules.length === 0) return result();
 
-  const lines = splitLines(await readOperands(shell, options.files, input));
-  if (lines.length === 0) return result();
+  const text = inputOf(await readOperands(shell, options.files, input));
+  if (text.text === '') return result();
   const work = new TextWork(shell, 'awk');
   await work.pause();
   const splitFields = createFieldSplitter(options.separator, work);
-  let output = '';
-  for (const [index, line] of lines.entries()) {
+  const output = new LineWriter(shell.maxOutputBytes);
+  let nr = 0;
+  for (let line = readLine(text); line !== undefined; line = readLine(text)) {
     const fields = await splitFields(line);
-    const context = { line, nr: index + 1, nf: fields.length, fields };
+    const context = { line, nr: ++nr, nf: fields.length, fields };
     for (const rule of rules) {
       if (work.due(line.length)) await work.pause();
       const printed = rule.test(context) ? rule.run(context) : undefined;
-      if (printed !== undefined) output = work.bounded(`${output}${printed}\n`);
+      if (printed === undefined) continue;
+      work.checkSize(printed.length);
+      output.write(printed);
     }
   }
-  return result(output);
+  return result(output.toString());
 };
 
 function parseOptions(args: readonly string[]): AwkOptions {

@@ -124,35 +124,38 @@ export function awkCompileAction(action: string): LineAction {
     throw new ProgramError(`unsupported action: ${/^\S*/.exec(action)?.[0] ?? ''}`);
   const list = action.slice('print'.length).trim();
   if (list === '') return ({ line }) => line;
-  const groups = readPrintList(list);
-  return (line) => groups.map((values) => values.map((value) => value(line)).join('')).join(' ');
+  const values = readPrintList(list);
+  return (line) => {
+    // Not by `join`: a text that hostile lists make huge must not be laid out in memory before it is refused.
+    let text = '';
+    for (const value of values) text += value(line);
+    return text;
+  };
 }
 
 type PrintValue = (line: AwkLine) => string;
 
-/** The values between the commas; those of one group are printed with nothing between them. */
-function readPrintList(list: string): PrintValue[][] {
-  let group: PrintValue[] = [];
-  const groups = [group];
+/** What to print one after another; a comma prints a blank. */
+function readPrintList(list: string): PrintValue[] {
+  const values: PrintValue[] = [];
   let index = 0;
   while (index < list.length) {
     const character = list.charAt(index);
     if (character === ' ' || character === '\t') index++;
     else if (character === ',') {
-      group = [];
-      groups.push(group);
+      values.push(() => ' ');
       index++;
     } else if (character === '"') {
       const { text, end } = readString(list, index);
-      group.push(() => text);
+      values.push(() => text);
       index = end;
     } else {
       const token = readToken(list, index);
-      group.push(printValue(token));
+      values.push(printValue(token));
       index += token.length;
     }
   }
-  return groups;
+  return values;
 }
 
 /** A string may lack its closing quote. */

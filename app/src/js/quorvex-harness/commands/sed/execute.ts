@@ -1,11 +1,14 @@
+import type { CommandInput } from '../../command.ts';
+import { readLine } from '../../input.ts';
 import { matchAll, type PatternMatch } from '../../regex.ts';
 import type { TextWork } from '../../text-work.ts';
 import type { Address, Replacement, SedCommand, Substitution } from './script.ts';
 
-export interface SedRun {
-  output: string;
-  /** Every line that wasn't deleted, as edited; what `-i` writes back. */
-  kept: string[];
+/** Where the lines of a run go. */
+export interface SedOutput {
+  print(line: string): void;
+  /** Gets every line that isn't deleted, as edited: what remains of a file under `-i`. */
+  keep(line: string): void;
 }
 
 interface Cycle {
@@ -15,35 +18,35 @@ interface Cycle {
   text: string;
 }
 
+/** Runs the commands over one input, which is read to its end. */
 export async function sedExecute(
   commands: readonly SedCommand[],
-  lines: readonly string[],
+  input: CommandInput,
   quiet: boolean,
+  output: SedOutput,
   work: TextWork,
-): Promise<SedRun> {
-  const ranges = commands.map((command) => new Selection(command));
-  const run: SedRun = { output: '', kept: [] };
-  const print = (text: string) => {
-    run.output = work.bounded(`${run.output}${text}\n`);
-  };
-  for (const [index, line] of lines.entries()) {
-    const cycle: Cycle = { number: index + 1, isLast: index === lines.length - 1, text: line };
-    const end = await runCycle(ranges, cycle, print, work);
-    if (end === 'deleted') continue;
-    run.kept.push(cycle.text);
-    if (!quiet) print(cycle.text);
-    if (end === 'quit') {
-      for (let rest = index + 1; rest < lines.length; rest++) run.kept.push(lines[rest] ?? '');
-      break;
+): Promise<void> {
+  const selections = commands.map((command) => new Selection(command));
+  let quit = false;
+  let number = 0;
+  for (let line = readLine(input); line !== undefined; line = readLine(input)) {
+    if (quit) {
+      output.keep(line);
+      continue;
     }
+    const cycle: Cycle = { number: ++number, isLast: input.position === input.text.length, text: line };
+    const end = await runCycle(selections, cycle, output, work);
+    if (end === 'deleted') continue;
+    output.keep(cycle.text);
+    if (!quiet) output.print(cycle.text);
+    quit = end === 'quit';
   }
-  return run;
 }
 
 async function runCycle(
   selections: readonly Selection[],
   cycle: Cycle,
-  print: (text: string) => void,
+  output: SedOutput,
   work: TextWork,
 ): Promise<'done' | 'deleted' | 'quit'> {
   for (const selection of selections) {
@@ -51,13 +54,14 @@ async function runCycle(
     if (!selection.includes(cycle)) continue;
     const { command } = selection;
     if (command.cmd === 's') {
+      if (!command.regex.test(cycle.text)) continue;
       const edited = await sedSubstitute(cycle.text, command, work);
       const changed = edited !== cycle.text;
       cycle.text = edited;
-      if (changed && command.printOnSub) print(edited);
+      if (changed && command.printOnSub) output.print(edited);
     } else if (command.cmd === 'd') return 'deleted';
     else if (command.cmd === 'q') return 'quit';
-    else print(command.cmd === 'p' ? cycle.text : String(cycle.number));
+    else output.print(command.cmd === 'p' ? cycle.text : String(cycle.number));
   }
   return 'done';
 }
@@ -98,7 +102,8 @@ export async function sedSubstitute(line: string, command: Substitution, work: T
     if (work.due(0)) await work.pause();
     count++;
     if (!command.global && count < command.nth) continue;
-    edited = work.bounded(edited + line.slice(copied, match.index) + expand(command.replacement, match));
+    edited += line.slice(copied, match.index) + expand(command.replacement, match);
+    work.checkSize(edited.length);
     copied = match.end;
     if (!command.global) break;
   }

@@ -1,11 +1,10 @@
 import type { CommandHandler } from '../../command.ts';
 import { readForRewrite } from '../../files.ts';
-import { readAll } from '../../input.ts';
+import { inputOf, readAll } from '../../input.ts';
 import { PatternError } from '../../regex.ts';
 import { result } from '../../results.ts';
-import { joinLines, splitLines } from '../../text.ts';
-import { TextWork } from '../../text-work.ts';
-import { sedExecute } from './execute.ts';
+import { LineWriter, TextWork } from '../../text-work.ts';
+import { type SedOutput, sedExecute } from './execute.ts';
 import { ScriptError, type SedCommand, sedParseScript } from './script.ts';
 
 interface SedOptions {
@@ -30,21 +29,34 @@ export const runSed: CommandHandler = async (shell, args, input) => {
   }
 
   const work = new TextWork(shell, 'sed');
-  const run = (text: string) => sedExecute(commands, splitLines(text), options.quiet, work);
-  if (options.files.length === 0) return result((await run(readAll(input))).output);
+  const run = (text: string, output: SedOutput) =>
+    sedExecute(commands, inputOf(text), options.quiet, output, work);
 
-  let output = '';
-  for (const file of options.files) {
-    await shell.yieldToUI();
-    if (file === '-') {
-      const { output: printed } = await run(readAll(input));
-      if (!options.inPlace) output += printed;
-    } else if (options.inPlace) {
-      const { kept } = await run(await readForRewrite(shell, 'sed', file));
-      await shell.writeFile(file, work.bounded(joinLines(kept)));
-    } else output = work.bounded(output + (await run(await shell.readFile(file))).output);
+  if (options.inPlace) {
+    for (const file of options.files) {
+      await shell.yieldToUI();
+      // Nothing of the standard input could be written back or would be printed.
+      if (file === '-') continue;
+      const kept = new LineWriter();
+      await run(await readForRewrite(shell, 'sed', file), {
+        print: () => {},
+        keep: (line) => {
+          kept.write(line);
+          work.checkSize(kept.length);
+        },
+      });
+      await shell.writeFile(file, kept.toString());
+    }
+    return result();
   }
-  return result(output);
+
+  const printed = new LineWriter(shell.maxOutputBytes);
+  for (const file of options.files.length > 0 ? options.files : ['-']) {
+    await shell.yieldToUI();
+    const text = file === '-' ? readAll(input) : await shell.readFile(file);
+    await run(text, { print: (line) => printed.write(line), keep: () => {} });
+  }
+  return result(printed.toString());
 };
 
 const LONG_OPTIONS: ReadonlyMap<string, string> = new Map([
