@@ -2,7 +2,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { type Browser, type ConnectionTransport, connect, type Page } from 'puppeteer-core';
+import { type ConnectionTransport, connect, type Page } from 'puppeteer-core';
 
 const HOST = join(import.meta.dirname, '..', 'build', 'dev', 'host.mjs');
 
@@ -34,11 +34,6 @@ function transportThrough(host: ChildProcess): ConnectionTransport {
   return transport;
 }
 
-async function connectTo(host: ChildProcess): Promise<Browser> {
-  await once(host, 'message');
-  return connect({ transport: transportThrough(host), defaultViewport: null });
-}
-
 export function startApplication({ userData, services, args = [], env = {} }: StartOptions): Application {
   const host = fork(HOST, args, {
     silent: true,
@@ -57,7 +52,7 @@ export function startApplication({ userData, services, args = [], env = {} }: St
       log += text;
     });
   }
-  const browser = connectTo(host);
+  const browser = connect({ transport: transportThrough(host), defaultViewport: null });
   browser.catch(() => {});
   return {
     host,

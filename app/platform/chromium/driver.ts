@@ -9,9 +9,11 @@ export function acceptDriver({ browser, quit }: { browser: Promise<Browser>; qui
   if (!process.send) return;
   process.channel?.unref();
   process.on('disconnect', quit);
-  const connected = browser.then(connectDriver);
-  process.on('message', async (message: Message) => (await connected)(message));
-  void connected.then(() => process.send?.({ method: 'driver-ready' }));
+  let connected: ReturnType<typeof connectDriver> | null = null;
+  process.on('message', async (message: Message) => {
+    connected ??= browser.then(connectDriver);
+    (await connected)(message);
+  });
 }
 
 /** Gives the driver a session of its own, which to it looks like the whole browser. */

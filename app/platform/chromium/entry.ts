@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { bootstrap } from '../../bootstrap.ts';
+import { signInForDevelopment } from '../development-account.ts';
 import { acceptDriver } from './driver.ts';
 import { createChromiumPlatform } from './platform.ts';
 
@@ -16,3 +17,4 @@ const platform = createChromiumPlatform({
 });
 acceptDriver({ browser: platform.app.browser, quit: () => platform.app.quit() });
 bootstrap(platform);
+void signInForDevelopment();
