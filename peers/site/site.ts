@@ -6,6 +6,7 @@ import { type Answer, failure, json, type PeerRequest, page, type Routes, text }
 import { asRecord, asText, isRecord } from '../shared/values.ts';
 import type { Accounts } from './accounts.ts';
 import { edgeRoutes, type WithAccount } from './edge.ts';
+import { INPUT_VIDEO } from './input-video.ts';
 
 const DESKTOP_VERSION = '1.3.3';
 const PLUGIN_SOURCE = `-- Quorvex plugin, stand-in for development
@@ -103,6 +104,11 @@ export function siteRoutes({ environment, accounts, gameFolder, helperExecutable
     'GET /plugin/StudioPlugin.lua': () => text(PLUGIN_SOURCE),
 
     'GET /releases/desktop-version.json': () => json({ version: DESKTOP_VERSION }),
+    'GET /releases/AdvancedKeyboardAndMouseInput.mp4': () => ({
+      status: 200,
+      headers: { 'Content-Type': 'video/mp4' },
+      body: INPUT_VIDEO,
+    }),
     'GET /releases/quorvex-infra-win32-x64.exe': helperRelease,
     'GET /releases/quorvex-infra-darwin-x64': helperRelease,
     'GET /releases/quorvex-infra-darwin-arm64': helperRelease,
