@@ -18,6 +18,7 @@ test.each([
   ],
   ['an assigned property', 'part.Parent = model', 'part.property-name(Parent) = model'],
   ['a compared property', 'a.Health < b.Health', 'a.property-name(Health) &lt; b.property-name(Health)'],
+  ['a property that ends a line', 'a.Glow\nb', 'a.property-name(Glow)\nb'],
   ['a joined text', 'a ..name', 'a ..name'],
   ['a global', 'game.Players', 'builtin-name(game).property-name(Players)'],
   ['no global in a text', 'f("game")', 'f(string(&quot;game&quot;))'],

@@ -57,7 +57,7 @@ const LIBRARY_CALL = new RegExp(
 );
 // A second point makes it the operator that joins texts.
 const CHAINED_PROPERTY = new RegExp(`(?<!\\.)(\\.\\s*)(${NAME})(?=\\s*[.:])`, 'g');
-const PROPERTY = new RegExp(`(?<!\\.)(\\.\\s*)(${NAME})(?=\\s*(?:[,)\\]}=+\\-*/%<>;]|&[lg]t;|$))`, 'g');
+const PROPERTY = new RegExp(`(?<!\\.)(\\.\\s*)(${NAME})(?=\\s*(?:[,)\\]}=+\\-*/%<>;]|&[lg]t;|$))`, 'gm');
 const METHOD = new RegExp(`(?<!\\.)([.:]\\s*)(${NAME})(?=\\s*\\()`, 'g');
 
 export function highlightLua(code: string): SafeMarkup {
