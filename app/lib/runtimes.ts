@@ -12,6 +12,8 @@ import type {
   RojoStatus,
   SystemClaudeCheck,
 } from '../src/js/core/bridge.ts';
+import type { PluginOptions } from './plugin-installer.ts';
+import * as pluginInstaller from './plugin-installer.ts';
 import * as rojo from './rojo.ts';
 
 export type ReportProgress = (progress: InstallProgress) => void;
@@ -58,6 +60,7 @@ export interface Runtimes {
     openCodexLoginTerminal(): Promise<Result>;
   };
   pluginInstaller: {
+    init(options: PluginOptions): void;
     installPlugin(): Promise<PluginInstallResult>;
     getPluginStatus(): Promise<PluginStatus>;
   };
@@ -125,9 +128,6 @@ export const runtimes: Runtimes = {
     openClaudeLoginTerminal: () => fail('The Claude Code sign-in'),
     openCodexLoginTerminal: () => fail('The Codex sign-in'),
   },
-  pluginInstaller: {
-    installPlugin: () => fail('The Studio plugin installation'),
-    getPluginStatus: () => Promise.resolve({ installed: false, error: notAvailable('The Studio plugin') }),
-  },
+  pluginInstaller,
   rojo,
 };
