@@ -18,7 +18,7 @@ const MAC_CPU_TYPES: Readonly<Record<string, number>> = Object.freeze({ x64: 0x0
 const MACH_O_64_MAGIC = 0xfeedfacf;
 
 /** Why macOS would not run the file on this machine, if so. Elsewhere the system itself tells at the start. */
-export async function findMacBinaryFlaw(path: string): Promise<string | undefined> {
+export async function validateMacBinaryArchitecture(path: string): Promise<string | undefined> {
   if (process.platform !== 'darwin') return undefined;
   try {
     const file = await open(path);

@@ -8,7 +8,7 @@ import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { SHIPPED_SERVICES } from '../src/js/core/service-settings.ts';
 import { errorMessage } from './errors.ts';
-import { ensureBinaryIsExecutable, findMacBinaryFlaw } from './executable-check.ts';
+import { ensureBinaryIsExecutable, validateMacBinaryArchitecture } from './executable-check.ts';
 import {
   getBundledBinaryCandidates,
   getCachedBinaryPath,
@@ -69,7 +69,7 @@ let helperServerReady = false;
 let lastStartError = '';
 /** Aborted by the stop, after which no helper is wanted in this run. */
 let supervision = new AbortController();
-let restartingAfterExit = false;
+let unexpectedRestartInFlight = false;
 /** Watchdog restarts since the helper was last ready. */
 let unexpectedRestartAttempt = 0;
 const intentionallyStoppedProcesses = new WeakSet<ChildProcess>();
@@ -160,7 +160,7 @@ async function findHelperBinary(): Promise<string | undefined> {
 }
 
 async function spawnHelperServer(path: string, signal: AbortSignal): Promise<ChildProcess | undefined> {
-  const flaw = await findMacBinaryFlaw(path);
+  const flaw = await validateMacBinaryArchitecture(path);
   if (flaw) {
     lastStartError = `Invalid macOS backend binary ${path}: ${flaw}`;
     console.error(lastStartError);
@@ -217,7 +217,7 @@ function attachHelperServerLifecycle(child: ChildProcess): void {
     console.log(signal ? `${message} signal ${signal}` : message);
     if (unexpected && helperServerReady) {
       helperServerReady = false;
-      void restartAfterExit();
+      void scheduleUnexpectedRestart();
     }
   });
 }
@@ -229,9 +229,9 @@ function clearHelperServerIfCurrent(child: ChildProcess): boolean {
 }
 
 /** The watchdog: brings a helper back that ended after it was ready, as often as it takes. */
-async function restartAfterExit(): Promise<void> {
-  if (restartingAfterExit) return;
-  restartingAfterExit = true;
+async function scheduleUnexpectedRestart(): Promise<void> {
+  if (unexpectedRestartInFlight) return;
+  unexpectedRestartInFlight = true;
   const { signal } = supervision;
   while (!signal.aborted && !helperServerReady) {
     const failed = helperServer;
@@ -251,7 +251,7 @@ async function restartAfterExit(): Promise<void> {
       console.error('[HELPER-WATCHDOG] Backend recovery failed:', lastStartError);
     }
   }
-  restartingAfterExit = false;
+  unexpectedRestartInFlight = false;
 }
 
 /** Resolves to false once every attempt and every recovery has failed, or at a stop. */
@@ -359,7 +359,7 @@ function recoverHelperServerStartup(recovery: {
 
 async function bundledRecoveryBinary(): Promise<string | undefined> {
   const seeded = await seedCachedBinaryFromBundled({ force: true });
-  const flaw = seeded && (await findMacBinaryFlaw(seeded));
+  const flaw = seeded && (await validateMacBinaryArchitecture(seeded));
   if (!flaw) return seeded;
   lastStartError = `Bundled macOS backend is invalid: ${flaw}`;
   console.error(lastStartError);

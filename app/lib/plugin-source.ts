@@ -38,9 +38,13 @@ export function computePluginHash(source: string): string {
   return createHash('sha256').update(source, 'utf8').digest('hex').slice(0, 16);
 }
 
+function stripInjectedPluginBootstrap(source: string): string {
+  return source.replace(new RegExp(ANY_STATEMENT, 'g'), '');
+}
+
 /** The hash that the site names for a release. */
 export function computeComparablePluginHash(source: string): string {
-  return computePluginHash(source.replace(new RegExp(ANY_STATEMENT, 'g'), ''));
+  return computePluginHash(stripInjectedPluginBootstrap(source));
 }
 
 /**
