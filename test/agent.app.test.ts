@@ -26,7 +26,7 @@ afterEach(async () => {
 });
 
 /** Runs one turn and gives all its frames but those of the shell. */
-async function runTurn(prompt: string, fields: Partial<TurnFrame> = {}): Promise<InboundFrame[]> {
+async function runTurn(prompt: string, fields: Partial<TurnFrame> = {}, steer = ''): Promise<InboundFrame[]> {
   const socket = new WebSocket(`ws://localhost:${helper.port}/ws`, [
     'quorvex.v1',
     `quorvex.auth.${helper.token}`,
@@ -58,6 +58,7 @@ async function runTurn(prompt: string, fields: Partial<TurnFrame> = {}): Promise
   for await (const [data] of on(socket, 'message')) {
     const frame: InboundFrame = JSON.parse(String(data));
     if (harness.handleMessage(frame) || harness.handleFSResponse(frame)) continue;
+    if (steer && frames.length === 0) send({ type: 'steer', session_id: 'chat-1', prompt: steer });
     frames.push(frame);
     if (frame.type === 'done' || frame.type === 'error') break;
   }
@@ -88,4 +89,11 @@ test('the bug in the checkpoints is found and mended once', async () => {
     { type: 'added', lineNum: 28, content: expect.stringContaining('pads[stage]') },
   ]);
   expect(diffsOf(await runTurn('Players respawn at the start, fix it'))).toEqual([]);
+});
+
+test('a steer is worked in', async () => {
+  const diffs = diffsOf(await runTurn('Add a coin counter', {}, 'make it purple'));
+  expect(diffs.at(-1)?.editedContent).toContain('Colour: purple');
+  const [, speed] = diffsOf(await runTurn('Fix the respawn', {}, 'and make sprinting faster'));
+  expect(speed?.path).toBe('game.ReplicatedStorage.GameConfig');
 });

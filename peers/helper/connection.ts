@@ -3,7 +3,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RawData, WebSocket } from 'ws';
 import type { InboundFrame, SessionFields } from '../../app/src/js/protocol/frames.ts';
-import { ensureStudioGame } from '../shared/studio-game.ts';
+import { studioGameFolder } from '../shared/studio-game.ts';
 import { asNumber, asText, errorMessage, type Fields, isRecord, parseJson } from '../shared/values.ts';
 import { playScript } from './script.ts';
 import type { Sessions } from './sessions.ts';
@@ -143,9 +143,9 @@ export class Connection {
   async #runTurn(request: TurnRequest): Promise<void> {
     const { sessions, takeScript, agent, userData } = this.#context;
     const session = sessions.open(request);
-    const folder = request.projectDir || join(userData, 'studio-game');
+    const folder = request.projectDir || studioGameFolder(userData);
     const temporary = join(userData, 'agent-tmp');
-    const turn = new Turn(request, folder, new Workspace(folder, temporary), {
+    const turn = new Turn(request, session, folder, new Workspace(folder, temporary), {
       send: (fields) => this.send(fields),
       runShell: (owner, command) => this.#runShell(owner, command),
       pace: () => this.#context.switches().pace,
@@ -153,8 +153,7 @@ export class Connection {
     this.#turns.set(request.chatId, turn);
     try {
       await mkdir(temporary, { recursive: true });
-      if (!request.projectDir) await ensureStudioGame(userData);
-      else if (!(await isFolder(folder))) throw new Error("The project's folder is missing.");
+      if (!(await isFolder(folder))) throw new Error("The project's folder is missing.");
 
       const script = takeScript(request.prompt);
       if (script) {
@@ -164,28 +163,26 @@ export class Connection {
           close: (code) => this.#socket.close(code),
           finish: (fields) => this.#finish(turn, fields),
         });
-        this.#finish(turn, { type: 'done', ...sessions.fieldsOf(session, request) });
+        this.#finish(turn, { type: 'done' });
         return;
       }
       if (request.kind === 'compact') {
         await turn.hint('Compacting', 'conversation…');
         await turn.pause(2);
         await sessions.compact(session);
-        await this.#reportUsage(turn, await sessions.usedTokens(session));
-        const fields: SessionFields =
-          session.agent === 'codex'
-            ? { codex_thread_id: null, context_reset: true, has_history: true }
-            : sessions.fieldsOf(session, request);
-        this.#finish(turn, { type: 'done', ...fields });
+        this.#reportUsage(turn, await sessions.usedTokens(session));
+        const reset: SessionFields =
+          session.agent === 'codex' ? { codex_thread_id: null, context_reset: true } : {};
+        this.#finish(turn, { type: 'done', ...reset });
         return;
       }
       await sessions.record(session, 'user', request.prompt);
       await agent(turn);
       for (const reply of turn.replies) await sessions.record(session, 'assistant', reply);
-      await this.#reportUsage(turn, await sessions.usedTokens(session));
+      this.#reportUsage(turn, await sessions.usedTokens(session));
       const lateCharge = request.managed && this.#context.switches().lateCharge === true;
       if (!lateCharge) this.#charge(turn);
-      this.#finish(turn, { type: 'done', ...sessions.fieldsOf(session, request) });
+      this.#finish(turn, { type: 'done' });
       if (lateCharge) this.#charge(turn);
     } catch (error) {
       // A turn that was ended has had its last frame.
@@ -193,13 +190,14 @@ export class Connection {
     }
   }
 
-  /** The one place where a turn ends: exactly one last frame, with the turn's own stamp. */
+  /** The one place where a turn ends: exactly one last frame, with the turn's own stamp and session. */
   #finish(turn: Turn | undefined, frame: Fields): void {
     if (!turn || turn.isOver) return;
     const { chatId, sentAtMs } = turn.request;
+    const session = this.#context.sessions.fieldsOf(turn.session, turn.request);
     turn.end();
     if (this.#turns.get(chatId) === turn) this.#turns.delete(chatId);
-    this.send({ session_id: chatId, client_sent_at_ms: sentAtMs, ...frame });
+    this.send({ session_id: chatId, client_sent_at_ms: sentAtMs, ...session, ...frame });
   }
 
   #stop(chatId: string): void {
@@ -228,7 +226,7 @@ export class Connection {
     turn.steer(asText(frame.prompt));
   }
 
-  async #reportUsage(turn: Turn, usedTokens: number): Promise<void> {
+  #reportUsage(turn: Turn, usedTokens: number): void {
     const { provider, model } = turn.request;
     const claude = provider === 'claude';
     const window = !claude ? 272_000 : model.includes('[1m]') ? 1_000_000 : 200_000;

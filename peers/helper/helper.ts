@@ -20,7 +20,7 @@ import {
   type Routes,
   serve,
 } from '../shared/http.ts';
-import { hasScript, studioGameFolder } from '../shared/studio-game.ts';
+import { ensureStudioGame, hasScript, studioGameFolder } from '../shared/studio-game.ts';
 import { asRecord, asText, type Fields } from '../shared/values.ts';
 import { playAgent } from './agent/agent.ts';
 import { Connection } from './connection.ts';
@@ -84,6 +84,7 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
   const { userData, edgeUrl, allowedOrigins } = options;
   const switches = options.switches ?? ((): HelperSwitches => ({}));
   const token = await ensureToken(userData);
+  await ensureStudioGame(userData);
   const store = new DocumentStore(userData);
   const sessions = new Sessions(userData);
   const connections = new Set<Connection>();

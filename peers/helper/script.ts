@@ -19,6 +19,6 @@ export async function playScript(script: TurnScript, turn: Turn, stage: Stage): 
     else if ('wait' in step) await delay(step.wait);
     else if ('run' in step) await turn.shell(step.run);
     else if ('close' in step) stage.close(step.close);
-    else await (step.until === 'steer' ? turn.steered : turn.stopRequested);
+    else await turn.until(step.until);
   }
 }

@@ -3,9 +3,9 @@
  * Beside a file lie its earlier versions (`.backups/`), the mark of its deletion (`.deleted`), damaged versions moved
  * aside (`.corrupt-…`) and, until the page has asked for the recovery, the mark that blocks it (`.corrupt-pending`).
  */
-import { copyFile, link, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, link, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { replaceFile } from '../shared/files.ts';
+import { exists, replaceFile } from '../shared/files.ts';
 import {
   asNumber,
   asText,
@@ -31,13 +31,6 @@ const blockOf = (path: string) => `${path}.corrupt-pending`;
 
 function revisionOf(content: Fields): number {
   return asNumber(content.storageRevision, 0);
-}
-
-async function exists(path: string): Promise<boolean> {
-  return stat(path).then(
-    () => true,
-    () => false,
-  );
 }
 
 /** Null for a file that holds no document, undefined when there is none. */

@@ -2,6 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DispatchedFrame } from '../../app/src/js/protocol/frames.ts';
 import type { Fields } from '../shared/values.ts';
+import type { AgentSession } from './sessions.ts';
 import type { TurnRequest } from './turn-request.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -19,20 +20,14 @@ export interface TurnLink {
   pace: () => number | undefined;
 }
 
-/** A promise together with what fulfils it. */
-function signalOnce(): { happened: Promise<void>; happen: () => void } {
-  let happen = () => {};
-  const happened = new Promise<void>((resolve) => {
-    happen = resolve;
-  });
-  return { happened, happen };
-}
-
 export class Turn {
   readonly request: TurnRequest;
   /** The folder of the game that the agent works on. */
   readonly folder: string;
   readonly workspace: Workspace;
+  readonly session: AgentSession;
+  /** What the user has added since the turn began. */
+  readonly steers: string[] = [];
   /** Everything the agent has said, for the transcript. */
   readonly replies: string[] = [];
   /** Actions in Studio, which an own subscription pays for. */
@@ -41,13 +36,20 @@ export class Turn {
   edits = 0;
   readonly #link: TurnLink;
   readonly #ending = new AbortController();
-  readonly #stop = signalOnce();
-  #steered = signalOnce();
-  #steers: string[] = [];
   #items = 0;
+  #stopAsked = false;
+  /** Called whenever the user steers or stops, or the turn ends. */
+  #wake = () => {};
 
-  constructor(request: TurnRequest, folder: string, workspace: Workspace, link: TurnLink) {
+  constructor(
+    request: TurnRequest,
+    session: AgentSession,
+    folder: string,
+    workspace: Workspace,
+    link: TurnLink,
+  ) {
     this.request = request;
+    this.session = session;
     this.folder = folder;
     this.workspace = workspace;
     this.#link = link;
@@ -60,7 +62,7 @@ export class Turn {
   /** The last frame is out, or the connection is gone. Whatever still waits in the agent throws. */
   end(): void {
     this.#ending.abort();
-    this.#stop.happen();
+    this.#wake();
   }
 
   /** Fails when the turn ends before the work does. */
@@ -76,28 +78,23 @@ export class Turn {
 
   /** The user asks for the end; whether and when it comes is another matter. */
   requestStop(): void {
-    this.#stop.happen();
-  }
-
-  get stopRequested(): Promise<void> {
-    return this.#stop.happened;
+    this.#stopAsked = true;
+    this.#wake();
   }
 
   steer(prompt: string): void {
-    this.#steers.push(prompt);
-    this.#steered.happen();
+    this.steers.push(prompt);
+    this.#wake();
   }
 
-  /** What the user has added since the last look. */
-  takeSteers(): string[] {
-    const steers = this.#steers;
-    this.#steers = [];
-    this.#steered = signalOnce();
-    return steers;
-  }
-
-  get steered(): Promise<void> {
-    return this.#steered.happened;
+  /** Waits for the user; the end of the turn counts as a stop. */
+  async until(event: 'stop' | 'steer'): Promise<void> {
+    const known = this.steers.length;
+    while (!this.isOver && !(event === 'stop' ? this.#stopAsked : this.steers.length > known)) {
+      await new Promise<void>((resolve) => {
+        this.#wake = resolve;
+      });
+    }
   }
 
   async pause(steps = 1): Promise<void> {

@@ -2,9 +2,9 @@
  * Small programs in place of both agent CLIs: they answer for their version and their sign-in, and nothing else. The helper
  * plays the agent itself. A file `signed-out` beside a program makes it one that nobody has signed in to.
  */
-import { access, chmod, mkdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from './files.ts';
+import { exists, replaceFile } from './files.ts';
 
 export const CLAUDE_VERSION = '2.1.44';
 export const CODEX_VERSION = 'rust-v0.94.0';
@@ -53,13 +53,6 @@ export function codexAssets(platform = process.platform, arch = process.arch): [
   };
   const target = `${processor}-${systems[platform] ?? 'unknown-linux-musl.tar.gz'}`;
   return [`codex-${target}`, `codex-code-mode-host-${target}`];
-}
-
-async function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
 }
 
 async function layProgram(path: string, script: string): Promise<void> {

@@ -2,10 +2,11 @@
  * The game that is "open in Studio": a folder of scripts in the user-data folder. The helper's agent works on it, and the
  * site writes to it when the application takes an edit back.
  */
-import { access, mkdir, rm } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ScriptType } from '../../app/src/js/core/records.ts';
-import { replaceFile } from './files.ts';
+import { exists, replaceFile } from './files.ts';
 import { SAMPLE_SCRIPTS } from './sample-game.ts';
 
 const EXTENSIONS = [
@@ -44,12 +45,7 @@ async function fileOfScript(folder: string, gamePath: string): Promise<string | 
   if (!GAME_PATH.test(gamePath)) return null;
   const stem = join(folder, ...gamePath.split('.').slice(1));
   for (const [extension] of EXTENSIONS) {
-    const path = stem + extension;
-    const found = await access(path).then(
-      () => true,
-      () => false,
-    );
-    if (found) return path;
+    if (await exists(stem + extension)) return stem + extension;
   }
   return null;
 }
@@ -70,11 +66,12 @@ export async function restoreScript(folder: string, gamePath: string, content: s
   return true;
 }
 
-/** Lays the sample game out where none is yet; the user's own changes to it stay. */
+/** Lays the sample game out, as a whole, where none is yet; the user's own changes to it stay. */
 export async function ensureStudioGame(userData: string): Promise<string> {
   const folder = studioGameFolder(userData);
-  const created = await mkdir(folder, { recursive: true });
-  if (created === undefined) return folder;
-  for (const [path, source] of Object.entries(SAMPLE_SCRIPTS)) await replaceFile(join(folder, path), source);
+  if (await exists(folder)) return folder;
+  const staging = `${folder}.${randomUUID()}`;
+  for (const [path, source] of Object.entries(SAMPLE_SCRIPTS)) await replaceFile(join(staging, path), source);
+  await rename(staging, folder).catch(() => rm(staging, { recursive: true })); // another process was quicker
   return folder;
 }

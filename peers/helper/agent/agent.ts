@@ -48,24 +48,29 @@ export function chooseJob(prompt: string): JobName {
 }
 
 export async function playAgent(turn: Turn, pictures: string): Promise<void> {
-  const { prompt, imageCount, autoPlaytest } = turn.request;
-  const added: string[] = [];
-  const work: Work = {
-    turn,
-    game: new Game(turn),
-    studio: new Studio(turn, pictures),
-    words() {
-      added.push(...turn.takeSteers());
-      return [prompt, ...added].join('\n');
-    },
-  };
+  const { steers, request } = turn;
+  const { prompt, imageCount, autoPlaytest } = request;
+  const game = new Game(turn);
+  const studio = new Studio(turn, pictures);
   if (imageCount > 0)
     await turn.hint('Looking closer at', imageCount === 1 ? 'your picture' : 'your pictures');
+
   const job = chooseJob(prompt);
-  const editsBefore = turn.edits;
-  await JOBS[job](work);
-  if (autoPlaytest && turn.edits > editsBefore) {
-    await work.studio.playtest('The change works on the server and on the client.');
+  let heard = 0;
+  const words = () => {
+    heard = steers.length;
+    return [prompt, ...steers].join('\n');
+  };
+  await JOBS[job]({ turn, game, studio, words });
+
+  // What the job has heard and could use is done; any other steer is a job of its own. More may come meanwhile.
+  for (const [index, steer] of steers.entries()) {
+    const next = chooseJob(steer);
+    if (index < heard && (next === job || next === 'noteIdea')) continue;
+    if (steer.trim() !== '') await JOBS[next]({ turn, game, studio, words: () => steer });
+  }
+  if (autoPlaytest && turn.edits > 0) {
+    await studio.playtest('The change works on the server and on the client.');
     turn.say('I played it once: the change does what it should.');
   }
 }

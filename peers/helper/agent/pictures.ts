@@ -2,6 +2,7 @@
 import { crc32, deflateSync } from 'node:zlib';
 
 type Colour = readonly [red: number, green: number, blue: number];
+type Box = readonly [left: number, top: number, right: number, bottom: number];
 
 const SKY_TOP: Colour = [38, 32, 74];
 const SKY_BOTTOM: Colour = [238, 142, 92];
@@ -24,23 +25,31 @@ class Canvas {
   }
 
   /** Paints wherever `cover`, from 0 to 1, says how much; positions run from 0 to 1 in both directions. */
-  paint(colour: (x: number, y: number) => Colour, cover: (x: number, y: number) => number): void {
-    for (let row = 0; row < this.height; row += 1) {
-      for (let column = 0; column < this.width; column += 1) {
+  paint(
+    colour: (x: number, y: number) => Colour,
+    cover: (x: number, y: number) => number,
+    [left, top, right, bottom]: Box = [0, 0, 1, 1],
+  ): void {
+    const lastRow = Math.min(this.height, Math.ceil(bottom * this.height));
+    const lastColumn = Math.min(this.width, Math.ceil(right * this.width));
+    for (let row = Math.max(0, Math.floor(top * this.height)); row < lastRow; row += 1) {
+      for (let column = Math.max(0, Math.floor(left * this.width)); column < lastColumn; column += 1) {
         const x = (column + 0.5) / this.width;
         const y = (row + 0.5) / this.height;
         const alpha = Math.min(1, Math.max(0, cover(x, y)));
-        if (alpha === 0) continue;
-        const offset = (row * this.width + column) * 4;
-        const under = (this.#pixels[offset + 3] ?? 0) / 255;
-        const total = alpha + under * (1 - alpha);
-        for (const [channel, value] of colour(x, y).entries()) {
-          const old = this.#pixels[offset + channel] ?? 0;
-          this.#pixels[offset + channel] = (value * alpha + old * under * (1 - alpha)) / total;
-        }
-        this.#pixels[offset + 3] = total * 255;
+        if (alpha > 0) this.#blend((row * this.width + column) * 4, colour(x, y), alpha);
       }
     }
+  }
+
+  #blend(offset: number, colour: Colour, alpha: number): void {
+    const under = ((this.#pixels[offset + 3] ?? 0) / 255) * (1 - alpha);
+    const total = alpha + under;
+    for (let channel = 0; channel < 3; channel += 1) {
+      const old = this.#pixels[offset + channel] ?? 0;
+      this.#pixels[offset + channel] = ((colour[channel] ?? 0) * alpha + old * under) / total;
+    }
+    this.#pixels[offset + 3] = total * 255;
   }
 
   rectangle(colour: Colour, left: number, top: number, width: number, height: number): void {
@@ -48,15 +57,18 @@ class Canvas {
     this.paint(
       () => colour,
       (x, y) => (inside(x, y) ? 1 : 0),
+      [left, top, left + width, top + height],
     );
   }
 
   /** Round in pixels, whatever the picture's shape, with a soft edge of the given share of the radius. */
   disc(colour: Colour, centreX: number, centreY: number, radius: number, softness = 0.04): void {
     const aspect = this.width / this.height;
+    const half = radius / aspect;
     this.paint(
       () => colour,
       (x, y) => (1 - Math.hypot((x - centreX) * aspect, y - centreY) / radius) / softness,
+      [centreX - half, centreY - radius, centreX + half, centreY + radius],
     );
   }
 
