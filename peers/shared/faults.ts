@@ -23,7 +23,7 @@ export type FaultEffect =
   | { effect: 'fields'; set?: Record<string, unknown>; remove?: string[] };
 
 export type Fault = FaultEffect & {
-  /** Method and pattern as in the peer's route table: "POST /storage/v1/commit". */
+  /** Method and pattern as in the peer's route table: "POST /storage/v1/commit"; "*" is every route. */
   route: string;
   /** Only requests whose JSON body or query holds these values. */
   where?: Record<string, string | number | boolean>;

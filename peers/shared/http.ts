@@ -229,7 +229,8 @@ export async function serve(service: Service, port = 0, identity?: Identity): Pr
     const fault = route
       ? counter.take(
           service.faults?.() ?? [],
-          (candidate) => candidate.route === route.name && matches(candidate.where, subject),
+          (candidate) =>
+            (candidate.route === '*' || candidate.route === route.name) && matches(candidate.where, subject),
         )
       : null;
     if (fault?.effect === 'hang') return;
