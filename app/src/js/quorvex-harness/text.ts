@@ -44,8 +44,9 @@ function isPair(text: string, index: number): boolean {
 
 /** The first bytes of a text; a character that is cut in two becomes U+FFFD. */
 export function capStringBytes(text: string, maxBytes: number): string {
-  if (text.length * 3 <= maxBytes || byteLength(text) <= maxBytes) return text;
-  // No unit takes less than a byte, so the units after the budget can't matter.
+  // A unit takes one to three bytes, so most texts need no counting.
+  const mayFit = text.length <= maxBytes;
+  if (mayFit && (text.length * 3 <= maxBytes || byteLength(text) <= maxBytes)) return text;
   const bytes = encoder.encode(text.slice(0, maxBytes));
   return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes.subarray(0, maxBytes));
 }

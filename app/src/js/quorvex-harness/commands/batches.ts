@@ -2,22 +2,28 @@ import type { Shell } from '../command.ts';
 import { splitLines } from '../text.ts';
 
 /** Small enough that the work on one batch never holds the page, large enough that the pauses cost nothing. */
-const BATCH_UNITS = 16_384;
+const BATCH_UNITS = 8_192;
 
 /** The lines of a text (as `splitLines` gives them) in batches, between which the page gets its turn. */
 export async function* lineBatches(shell: Shell, text: string): AsyncGenerator<string[]> {
-  for await (const block of lineBlocks(shell, text)) yield splitLines(block);
-}
-
-/** A text in blocks of whole lines. */
-export async function* lineBlocks(shell: Shell, text: string): AsyncGenerator<string> {
   for (let start = 0; start < text.length; ) {
     await shell.yieldToUI();
     const lineFeed = text.indexOf('\n', start + BATCH_UNITS);
     const end = lineFeed < 0 ? text.length : lineFeed + 1;
-    yield text.slice(start, end);
+    yield splitLines(text.slice(start, end));
     start = end;
   }
+}
+
+/** What `write` makes of each line, joined. */
+export async function rewriteLines(
+  shell: Shell,
+  text: string,
+  write: (line: string) => string,
+): Promise<string> {
+  let output = '';
+  for await (const lines of lineBatches(shell, text)) output += lines.map(write).join('');
+  return output;
 }
 
 /** A text in blocks of whole characters, whatever its lines are. */

@@ -1,7 +1,7 @@
 import type { CommandHandler } from '../command.ts';
 import { readOperands } from '../files.ts';
 import { result } from '../results.ts';
-import { lineBatches } from './batches.ts';
+import { rewriteLines } from './batches.ts';
 
 export interface PositionRange {
   first: number;
@@ -72,9 +72,5 @@ export const runCut: CommandHandler = async (shell, args, input) => {
     ranges.map(({ first, last }) => line.slice(Math.max(0, first - 1), last)).join('');
 
   const select = fields === undefined ? charactersOf : fieldsOf;
-  let output = '';
-  for await (const lines of lineBatches(shell, text)) {
-    for (const line of lines) output += `${select(line)}\n`;
-  }
-  return result(output);
+  return result(await rewriteLines(shell, text, (line) => `${select(line)}\n`));
 };

@@ -3,7 +3,7 @@ import type { SearchOptions } from './search-options.ts';
 
 /** Writes the selected lines of one text and the lines around them, while the text is read. */
 export class SearchPrinter {
-  output = '';
+  private parts: string[] = [];
   private readonly isSilent: boolean;
   private readonly printsMatches: boolean;
   private readonly before: number;
@@ -25,6 +25,13 @@ export class SearchPrinter {
     const printsContext = !this.isSilent && !this.printsMatches;
     this.before = printsContext ? options.beforeContext : 0;
     this.after = printsContext ? options.afterContext : 0;
+  }
+
+  /** What was written since the last call. */
+  take(): string {
+    const output = this.parts.join('');
+    this.parts = [];
+    return output;
   }
 
   get owesContext(): boolean {
@@ -51,7 +58,7 @@ export class SearchPrinter {
     }
     const first = number - this.held.length;
     const hasContext = this.before > 0 || this.after > 0;
-    if (hasContext && this.lastPrinted > 0 && first > this.lastPrinted + 1) this.output += '--\n';
+    if (hasContext && this.lastPrinted > 0 && first > this.lastPrinted + 1) this.parts.push('--\n');
     for (const [index, earlier] of this.held.entries()) this.print(earlier, first + index, '-');
     this.held.length = 0;
     this.print(line, number, ':');
@@ -61,7 +68,7 @@ export class SearchPrinter {
   private print(text: string, number: number, separator: ':' | '-'): void {
     const name = this.name === undefined ? '' : this.name + separator;
     const position = this.options.lineNumbers ? number + separator : '';
-    this.output += `${name}${position}${text}\n`;
+    this.parts.push(`${name}${position}${text}\n`);
     this.lastPrinted = number;
   }
 }

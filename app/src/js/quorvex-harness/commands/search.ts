@@ -60,26 +60,24 @@ async function searchPath(search: Search, target: string, showPathForRootFile: b
   const { isDirectory, path } = await shell.stat(target);
   if (!isDirectory) {
     if (!passesGlobs(path || target)) return;
-    return searchContent(search, target, await shell.readFile(target), showPathForRootFile);
+    return searchFile(search, target, showPathForRootFile);
   }
   for (const file of await walkFiles(shell, target)) {
     if (!passesGlobs(file)) continue;
     await shell.yieldToUI();
-    const text = await readFoundFile(search, file);
-    if (text !== undefined) await searchContent(search, file, text, true);
+    await searchFile(search, file, true).catch((error: unknown) => noteRefusal(search, file, error));
     if (isAnswered(search)) return;
   }
 }
 
+async function searchFile(search: Search, path: string, showPath: boolean): Promise<void> {
+  await searchContent(search, path, await search.shell.readFile(path), showPath);
+}
+
 /** A picture between the scripts can't be read as text, and must not cost the search its results. */
-async function readFoundFile({ shell, unread }: Search, path: string): Promise<string | undefined> {
-  try {
-    return await shell.readFile(path);
-  } catch (error) {
-    if (error instanceof ShellError && error.timedOut) throw error;
-    unread.push(`${path}: ${error instanceof Error ? error.message : error}`);
-    return undefined;
-  }
+function noteRefusal({ unread }: Search, path: string, error: unknown): void {
+  if (error instanceof ShellError && error.timedOut) throw error;
+  unread.push(`${path}: ${error instanceof Error ? error.message : error}`);
 }
 
 const SKIPPED_NAMES = new Set(['.git', 'node_modules']);
@@ -120,6 +118,7 @@ async function searchContent(search: Search, name: string, text: string, showPat
   const printer = new SearchPrinter(isNamed ? name : undefined, matcher, options);
   const needsOne = options.quiet || options.filesWithMatches || options.filesWithoutMatch;
   const limit = needsOne ? 1 : options.maxCount || Number.POSITIVE_INFINITY;
+  let output = '';
   let selected = 0;
   let number = 0;
   scan: for await (const lines of lineBatches(shell, text)) {
@@ -130,11 +129,12 @@ async function searchContent(search: Search, name: string, text: string, showPat
       if (isSelected) selected++;
       printer.add(line, number, isSelected);
     }
+    output += printer.take();
   }
   const isListed = selected > 0 ? options.filesWithMatches : options.filesWithoutMatch;
   if (isListed) search.output += `${name}\n`;
   else if (options.filesWithoutMatch) return;
   else if (options.countOnly) search.output += `${isNamed ? `${name}:` : ''}${selected}\n`;
-  else search.output += printer.output;
+  else search.output += output + printer.take();
   search.matches += isListed ? 1 : selected;
 }

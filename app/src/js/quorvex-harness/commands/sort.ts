@@ -39,11 +39,18 @@ export const runSort: CommandHandler = async (shell, args, input) => {
     one.number === other.number ? compare(one.text, other.text) : one.number < other.number ? -1 : 1,
   );
   const texts = sorted.map(({ text }) => text);
+  await shell.yieldToUI();
   const kept = unique ? [...new Set(texts)] : texts;
-  return result(joinLines(reverse ? kept.reverse() : kept));
+  if (reverse) kept.reverse();
+  let output = '';
+  for (let start = 0; start < kept.length; start += RUN_LENGTH) {
+    await shell.yieldToUI();
+    output += joinLines(kept.slice(start, start + RUN_LENGTH));
+  }
+  return result(output);
 };
 
-/** Lines that are sorted or merged between two turns of the page. */
+/** Lines that are sorted, merged or joined between two turns of the page. */
 const RUN_LENGTH = 1_000;
 
 /** A stable sort of any length that lets the page have its turns. */

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { createTestShell, testCommands } from '../test-kit.ts';
+import { joinLines } from '../text.ts';
 
 const FILES = {
   'fruit.txt': 'pear\napple\nfig\napple\nbanana\n\nfig\nfig\n',
@@ -85,5 +86,26 @@ test('hostile ranges end in a clean result', async () => {
   expect(await run('cut -d, -f1-999999999 a.txt')).toMatchObject({ stdout: 'a,b,,,,,,,', truncated: true });
   expect(await run("echo '\u{1F600}a' | tr '\u0001-\u{10FFFF}\u0001-\u{10FFFF}' x")).toMatchObject({
     stdout: 'xxx',
+  });
+});
+
+describe('texts that are worked on in several turns', () => {
+  const numbers = Array.from({ length: 5_000 }, (_, index) => (index * 2_003) % 5_000);
+  const sorted = numbers.toSorted((one, other) => one - other);
+  const { run } = createTestShell({
+    'numbers.txt': joinLines(numbers.map(String)),
+    'blanks.txt': `a${' '.repeat(50_000)}b ${'c'.repeat(50_000)}`,
+    'same.txt': 'x\n'.repeat(20_000),
+  });
+
+  test.each([
+    ['sort -n numbers.txt', joinLines(sorted.map(String))],
+    ['sort -rn numbers.txt | head -n 2', '4999\n4998\n'],
+    ['grep -n -C1 "^2500$" numbers.txt', '2500-497\n2501:2500\n2502-4503\n'],
+    ['tr -s " c" < blanks.txt', 'a b c'],
+    ['wc blanks.txt', '1 3 100003 blanks.txt\n'],
+    ['uniq -c same.txt', '  20000 x\n'],
+  ])('%s', async (line, stdout) => {
+    expect((await run(line)).stdout).toBe(stdout);
   });
 });

@@ -1,22 +1,34 @@
-import type { CommandHandler, CommandTable } from '../command.ts';
+import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readOperands } from '../files.ts';
 import { readAll } from '../input.ts';
 import { nonFlagArgs } from '../paths.ts';
 import { result } from '../results.ts';
 import { countText, leadingInteger } from '../text.ts';
-import { lineBatches, lineBlocks } from './batches.ts';
+import { characterBlocks, rewriteLines } from './batches.ts';
 import { runCut } from './cut.ts';
 import { runSort } from './sort.ts';
 import { runTr } from './tr.ts';
 
 const runNumberLines: CommandHandler = async (shell, args, input) => {
-  let output = '';
   let number = 0;
-  for await (const lines of lineBatches(shell, await readOperands(shell, nonFlagArgs(args), input))) {
-    for (const line of lines) output += `${String(++number).padStart(6)}\t${line}\n`;
-  }
-  return result(output);
+  const text = await readOperands(shell, nonFlagArgs(args), input);
+  return result(await rewriteLines(shell, text, (line) => `${String(++number).padStart(6)}\t${line}\n`));
 };
+
+/** The counts of `countText`, block by block. */
+async function countInTurns(shell: Shell, text: string): Promise<ReturnType<typeof countText>> {
+  const total = { lines: 0, words: 0, bytes: 0 };
+  let previous = '\n';
+  for await (const block of characterBlocks(shell, text)) {
+    const { lines, words, bytes } = countText(block);
+    // A line or word that began in the block before has been counted there.
+    total.lines += previous === '\n' ? lines : lines - 1;
+    total.words += /\s/.test(previous) || /^\s/.test(block) ? words : words - 1;
+    total.bytes += bytes;
+    previous = block.slice(-1);
+  }
+  return total;
+}
 
 /** Counts without padding and without a total; a last line without a line end counts. */
 const runWordCount: CommandHandler = async (shell, args, input) => {
@@ -27,14 +39,8 @@ const runWordCount: CommandHandler = async (shell, args, input) => {
   const chosen = asked.length > 0 ? asked : (['l', 'w', 'c'] as const);
 
   const countsOf = async (text: string): Promise<string> => {
-    const total = { lines: 0, words: 0, bytes: 0 };
-    for await (const block of lineBlocks(shell, text)) {
-      const { lines, words, bytes } = countText(block);
-      total.lines += lines;
-      total.words += words;
-      total.bytes += bytes;
-    }
-    const byLetter = { l: total.lines, w: total.words, c: total.bytes, m: total.bytes };
+    const { lines, words, bytes } = await countInTurns(shell, text);
+    const byLetter = { l: lines, w: words, c: bytes, m: bytes };
     return chosen.map((letter) => byLetter[letter]).join(' ');
   };
 
@@ -118,26 +124,24 @@ const runUniq: CommandHandler = async (shell, args, input) => {
   const counts = has('-c', '--count');
   const onlyRepeated = has('-d', '--repeated');
   const onlySingle = has('-u', '--unique');
-  let output = '';
   let current: string | undefined;
   let size = 0;
-  const closeGroup = () => {
-    if (current === undefined || (onlyRepeated && size < 2) || (onlySingle && size > 1)) return;
-    output += `${counts ? `${String(size).padStart(7)} ` : ''}${current}\n`;
+  const closeGroup = (): string => {
+    if (current === undefined || (onlyRepeated && size < 2) || (onlySingle && size > 1)) return '';
+    return `${counts ? `${String(size).padStart(7)} ` : ''}${current}\n`;
   };
-  for await (const lines of lineBatches(shell, await readOperands(shell, nonFlagArgs(args), input))) {
-    for (const line of lines) {
-      if (line === current) {
-        size++;
-        continue;
-      }
-      closeGroup();
-      current = line;
-      size = 1;
+  const text = await readOperands(shell, nonFlagArgs(args), input);
+  const closed = await rewriteLines(shell, text, (line) => {
+    if (line === current) {
+      size++;
+      return '';
     }
-  }
-  closeGroup();
-  return result(output);
+    const group = closeGroup();
+    current = line;
+    size = 1;
+    return group;
+  });
+  return result(closed + closeGroup());
 };
 
 export const textFilters = {

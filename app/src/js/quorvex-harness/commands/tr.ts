@@ -61,36 +61,52 @@ export function expandTrSet(text: string): CharacterSet {
 }
 
 /** The last place of a character in a set, or -1. */
-function positionIn(set: CharacterSet, character: string): number {
-  const code = character.codePointAt(0) ?? 0;
+function positionIn(set: CharacterSet, code: number): number {
   const range = set.findLast(({ first, last }) => first <= code && code <= last);
   return range ? range.start + code - range.first : -1;
 }
 
-function characterAt(set: CharacterSet, position: number): string {
+/** In place of a character that is dropped. */
+const DROPPED = -1;
+
+/** The character at a place, or the last one when the set is shorter. */
+function characterAt(set: CharacterSet, position: number): number {
   const range = set.findLast(({ start }) => start <= position);
-  return range ? String.fromCodePoint(Math.min(range.first + position - range.start, range.last)) : '';
+  return range ? Math.min(range.first + position - range.start, range.last) : DROPPED;
 }
 
-/** Leaves one character of each run, `previous` being the last one before the text. */
-export function squeezeChars(text: string, contains: (character: string) => boolean, previous = ''): string {
-  let squeezed = '';
-  let last = previous;
-  for (const character of text) {
-    if (character !== last || !contains(character)) squeezed += character;
-    last = character;
+/** Rewrites a block character by character. */
+function mapCharacters(block: string, map: (code: number) => number): string {
+  const codes: number[] = [];
+  for (let index = 0; index < block.length; index++) {
+    const code = block.codePointAt(index) ?? 0;
+    if (code > 0xffff) index++;
+    const mapped = map(code);
+    if (mapped !== DROPPED) codes.push(mapped);
   }
-  return squeezed;
+  return String.fromCodePoint(...codes);
+}
+
+/** Leaves one character of each run; a run may go on from one block to the next. */
+export function squeezeChars(set: CharacterSet): (block: string) => string {
+  const isSqueezed = remembered((code) => positionIn(set, code) >= 0);
+  let previous = DROPPED;
+  return (block) =>
+    mapCharacters(block, (code) => {
+      const isRepeated = code === previous && isSqueezed(code);
+      previous = code;
+      return isRepeated ? DROPPED : code;
+    });
 }
 
 /** Remembers the answers: a text has few different characters, and a set may have thousands of ranges. */
-function remembered<T>(answer: (character: string) => T): (character: string) => T {
-  const known = new Map<string, T>();
-  return (character) => {
-    let found = known.get(character);
+function remembered<T>(answer: (code: number) => T): (code: number) => T {
+  const known = new Map<number, T>();
+  return (code) => {
+    let found = known.get(code);
     if (found === undefined) {
-      found = answer(character);
-      known.set(character, found);
+      found = answer(code);
+      known.set(code, found);
     }
     return found;
   };
@@ -106,22 +122,19 @@ export const runTr: CommandHandler = async (shell, args, input) => {
     .filter((argument) => !OPTIONS.test(argument))
     .map((set) => expandTrSet(shellUnescape(set)));
   const [from = [], to] = sets;
-
-  const translate = remembered((character) => {
-    const position = positionIn(from, character);
-    if (position < 0) return character;
-    return deletes ? '' : characterAt(to ?? [], position);
-  });
   const translates = deletes || to !== undefined;
-  const squeezedSet = letters.includes('s') ? (to ?? (deletes ? [] : from)) : [];
-  const isSqueezed = remembered((character) => positionIn(squeezedSet, character) >= 0);
+  const translate = remembered((code) => {
+    const position = positionIn(from, code);
+    if (position < 0) return code;
+    return deletes ? DROPPED : characterAt(to ?? [], position);
+  });
+  const squeezes = letters.includes('s') && (!deletes || to !== undefined);
+  const squeeze = squeezeChars(to ?? from);
 
   let output = '';
-  let previous = '';
   for await (const block of characterBlocks(shell, readAll(input))) {
-    const translated = translates ? Array.from(block, translate).join('') : block;
-    output += squeezedSet.length > 0 ? squeezeChars(translated, isSqueezed, previous) : translated;
-    previous = Array.from(translated.slice(-2)).at(-1) ?? previous;
+    const translated = translates ? mapCharacters(block, translate) : block;
+    output += squeezes ? squeeze(translated) : translated;
   }
   return result(output);
 };
