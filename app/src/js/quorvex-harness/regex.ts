@@ -1,15 +1,10 @@
 /**
- * The one place that compiles regular expressions and globs. Commands see `Pattern`, never a `RegExp`: a pattern
- * that would run away has to be stopped here.
+ * The one place that compiles regular expressions and globs. Commands see `Pattern`, never a `RegExp`, some of which
+ * would run away.
  */
+import { Expression, type PatternMatch } from './expression.ts';
 
-export interface PatternMatch {
-  readonly index: number;
-  /** Index after the last matched unit. */
-  readonly end: number;
-  /** The whole match at 0, then the groups; a group that took no part is `undefined`. */
-  readonly groups: readonly (string | undefined)[];
-}
+export type { PatternMatch };
 
 export interface Pattern {
   test(text: string): boolean;
@@ -24,27 +19,23 @@ export class PatternError extends Error {
 
 /** Compiles a pattern of the ECMA-262 grammar: one line, no Unicode mode. Throws `PatternError`. */
 export function compilePattern(source: string, options: { ignoreCase?: boolean } = {}): Pattern {
-  const flags = options.ignoreCase ? 'gi' : 'g';
-  const byUnit = compileNative(source, flags);
-  let byCharacter: RegExp | undefined;
-  let regex = byUnit;
+  const flags = options.ignoreCase ? 'i' : '';
+  const byUnit = compileByUnit(source, flags);
+  let byCharacter: Expression | undefined;
+  let expression = byUnit;
   let checked = '';
-  const regexAt = (text: string, from: number): RegExp => {
+  const expressionFor = (text: string): Expression => {
     // Many matches are searched in one long text, so it is looked through only once.
     if (text !== checked) {
       checked = text;
-      if (!/[\uD800-\uDFFF]/.test(text)) regex = byUnit;
-      else regex = byCharacter ??= compileByCharacter(source, flags) ?? byUnit;
+      if (!/[\uD800-\uDFFF]/.test(text)) expression = byUnit;
+      else expression = byCharacter ??= compileByCharacter(source, flags) ?? byUnit;
     }
-    regex.lastIndex = from;
-    return regex;
+    return expression;
   };
   return {
-    test: (text) => regexAt(text, 0).test(text),
-    exec: (text, from = 0) => {
-      const match = regexAt(text, from).exec(text);
-      return match && { index: match.index, end: match.index + match[0].length, groups: match };
-    },
+    test: (text) => expressionFor(text).test(text),
+    exec: (text, from = 0) => expressionFor(text).exec(text, from),
   };
 }
 
@@ -52,13 +43,13 @@ export function compilePattern(source: string, options: { ignoreCase?: boolean }
  * The same pattern in Unicode mode, for texts with characters of two units: replacing half of one would damage the
  * text. `undefined` when that mode refuses the pattern.
  */
-function compileByCharacter(source: string, flags: string): RegExp | undefined {
+function compileByCharacter(source: string, flags: string): Expression | undefined {
   // It wants every literal brace and bracket escaped, and nothing that needs no escape.
   const strict = source.replace(/\\[\s\S]|\[(?:\\[\s\S]|[^\]\\])*\]|\{\d+(?:,\d*)?\}|[{}\]]/g, (token) =>
     token.length === 1 ? `\\${token}` : dropNeedlessEscapes(token),
   );
   try {
-    return new RegExp(strict, `${flags}u`);
+    return new Expression(strict, `${flags}u`);
   } catch {
     return undefined;
   }
@@ -73,9 +64,9 @@ function dropNeedlessEscapes(token: string): string {
   );
 }
 
-function compileNative(source: string, flags: string): RegExp {
+function compileByUnit(source: string, flags: string): Expression {
   try {
-    return new RegExp(source, flags);
+    return new Expression(source, flags);
   } catch (error) {
     throw new PatternError(error instanceof Error ? error.message : '');
   }

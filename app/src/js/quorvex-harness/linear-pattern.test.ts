@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { LinearPattern } from './linear-pattern.ts';
+import { readPattern } from './pattern-tree.ts';
+import { compilePattern } from './regex.ts';
+
+test.each([
+  ['(a|ab)(c|bcd)?(d*)', '', 'xabcdd'],
+  ['(?:(a)|(b)|c)+', '', 'abc'],
+  ['(a*)*b|(a+?)(a*)', '', 'aaa'],
+  ['^(\\w+)\\s*=\\s*"([^"]*)"$', '', 'name = "value"'],
+  ['(x{2,3}){2}', '', 'xxxxxxx'],
+  ['\\bÉT|[à-ï]+\\B', 'i', 'un été'],
+  ['(?<mark>.)\\W??$', 'u', 'ok 😀!'],
+  ['a]{,2}{', '', 'a]{,2}{'],
+])('finds with %s what the engine finds', (source, flags, text) => {
+  const pattern = readPattern(source);
+  const found = pattern && new LinearPattern(pattern, flags).exec(text, 0);
+  const expected = new RegExp(source, flags).exec(text);
+  expect(found).toEqual({
+    index: expected?.index,
+    end: (expected?.index ?? 0) + (expected?.[0].length ?? 0),
+    groups: [...(expected ?? [])],
+  });
+});
+
+test.each([
+  ['^(a+)+$', 'a'.repeat(60)],
+  ['(a|a)*b', 'a'.repeat(60)],
+  ['a.*b.*c.*d.*e', 'abcd'.repeat(2_000)],
+])('%s does not run away', (source, text) => {
+  const started = performance.now();
+  expect(compilePattern(source).test(`${text}!`)).toBe(false);
+  // The engine itself would take years, and minutes for the last one.
+  expect(performance.now() - started).toBeLessThan(2_000);
+});

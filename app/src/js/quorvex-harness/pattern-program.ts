@@ -1,0 +1,156 @@
+import { canBeEmpty, type PatternNode, type ReadPattern } from './pattern-tree.ts';
+import { ShellError } from './results.ts';
+
+type CharacterTest = (code: number) => boolean;
+
+type Instruction =
+  | { op: 'character'; test: CharacterTest }
+  | { op: 'assertion'; source: string }
+  /** Tries `first`, then `second`. Every split is tried once at each index. */
+  | { op: 'split'; first: number; second: number; id: number }
+  | { op: 'jump'; to: number }
+  | { op: 'save'; slot: number }
+  /** Groups forget what the round before captured. */
+  | { op: 'forget'; from: number; to: number }
+  /** Ends a way on which an optional round of a repetition matched nothing. */
+  | { op: 'progress'; slot: number }
+  | { op: 'match' };
+
+const MAX_INSTRUCTIONS = 20_000;
+
+/** A pattern as a list of simple steps. */
+export class PatternProgram {
+  readonly instructions: Instruction[] = [];
+  splitCount = 0;
+  /** Two for each group, then one for the start of each optional round. */
+  slotCount: number;
+  /** Which ASCII characters can begin a match; `undefined` when it may consist of none at all. */
+  readonly firstCharacters: Uint8Array | undefined;
+  private readonly tests = new Map<string, CharacterTest>();
+
+  constructor(
+    { tree, groupCount }: ReadPattern,
+    private readonly flags: string,
+  ) {
+    this.slotCount = 2 * groupCount;
+    this.add({ type: 'group', number: 0, item: tree });
+    this.instructions.push({ op: 'match' });
+    const tests = this.firstTests(0, new Set());
+    if (tests) {
+      this.firstCharacters = Uint8Array.from({ length: 128 }, (_, code) =>
+        Number(tests.some((test) => test(code))),
+      );
+    }
+  }
+
+  private add(node: PatternNode): void {
+    const { instructions } = this;
+    // Repetitions inside each other multiply.
+    if (instructions.length > MAX_INSTRUCTIONS) throw new ShellError('regular expression too large');
+    switch (node.type) {
+      case 'character':
+        instructions.push({ op: 'character', test: this.testOf(node.source) });
+        return;
+      case 'assertion':
+        instructions.push({ op: 'assertion', source: node.source });
+        return;
+      case 'sequence':
+        for (const item of node.items) this.add(item);
+        return;
+      case 'choice':
+        this.addChoice(node.items);
+        return;
+      case 'group':
+        instructions.push({ op: 'save', slot: 2 * node.number });
+        this.add(node.item);
+        instructions.push({ op: 'save', slot: 2 * node.number + 1 });
+        return;
+      case 'repeat':
+        this.addRepeat(node);
+    }
+  }
+
+  /** What can be the first character from here on, or `undefined` when a match needs none. */
+  private firstTests(at: number, seen: Set<number>): CharacterTest[] | undefined {
+    if (seen.has(at)) return [];
+    seen.add(at);
+    const instruction = this.instructions[at];
+    switch (instruction?.op) {
+      case undefined:
+      case 'match':
+        return undefined;
+      case 'character':
+        return [instruction.test];
+      case 'jump':
+        return this.firstTests(instruction.to, seen);
+      case 'split': {
+        const first = this.firstTests(instruction.first, seen);
+        const second = first && this.firstTests(instruction.second, seen);
+        return second && [...first, ...second];
+      }
+      default:
+        return this.firstTests(at + 1, seen);
+    }
+  }
+
+  private addChoice([first, ...others]: readonly PatternNode[]): void {
+    if (!first) return;
+    if (others.length === 0) {
+      this.add(first);
+      return;
+    }
+    const split = this.addSplit();
+    this.add(first);
+    const jump: Instruction = { op: 'jump', to: 0 };
+    this.instructions.push(jump);
+    split.second = this.instructions.length;
+    this.addChoice(others);
+    jump.to = this.instructions.length;
+  }
+
+  private addRepeat({ item, least, most, greedy, groups }: Extract<PatternNode, { type: 'repeat' }>): void {
+    const round = () => {
+      if (groups.to > groups.from) this.instructions.push({ op: 'forget', ...groups });
+      this.add(item);
+    };
+    for (let count = 0; count < least; count++) round();
+    const splits: Extract<Instruction, { op: 'split' }>[] = [];
+    const optional = most === Number.POSITIVE_INFINITY ? 1 : most - least;
+    for (let count = 0; count < optional; count++) {
+      const start = this.instructions.length;
+      splits.push(this.addSplit());
+      if (canBeEmpty(item)) {
+        const slot = this.slotCount++;
+        this.instructions.push({ op: 'save', slot });
+        round();
+        this.instructions.push({ op: 'progress', slot });
+      } else round();
+      if (most === Number.POSITIVE_INFINITY) this.instructions.push({ op: 'jump', to: start });
+    }
+    const end = this.instructions.length;
+    for (const split of splits) {
+      if (greedy) split.second = end;
+      else [split.first, split.second] = [end, split.first];
+    }
+  }
+
+  /** A split that goes on with the next instruction first. */
+  private addSplit(): Extract<Instruction, { op: 'split' }> {
+    const next = this.instructions.length + 1;
+    const split = { op: 'split' as const, first: next, second: next, id: this.splitCount++ };
+    this.instructions.push(split);
+    return split;
+  }
+
+  /** The engine itself decides what a literal, an escape or a set matches. */
+  private testOf(source: string): CharacterTest {
+    const known = this.tests.get(source);
+    if (known) return known;
+    const expression = new RegExp(`^(?:${source})$`, this.flags);
+    const matches = (code: number) => expression.test(String.fromCodePoint(code));
+    const ascii = Uint8Array.from({ length: 128 }, (_, code) => Number(matches(code)));
+    const test = (code: number) => (code < 128 ? ascii[code] === 1 : matches(code));
+    this.tests.set(source, test);
+    return test;
+  }
+}
