@@ -47,10 +47,11 @@ export function startHost(options: { platform: HostPlatform; launch: Launch }): 
   const productToken = `QuorvexStudio/${VERSION}`;
   // The page reads the host's version from here.
   if (!app.userAgentFallback.includes(productToken)) app.userAgentFallback += ` ${productToken}`;
-  initModules();
+  const ready = app.whenReady();
+  initModules(ready);
   registerBridge(platform, launch);
   installExitHooks();
-  app.whenReady().then(onAppReady).catch(failStart);
+  ready.then(onAppReady).catch(failStart);
 }
 
 /** The helper listens on IPv4 only, where "localhost" may resolve to the other family first. */
@@ -89,13 +90,13 @@ function installErrorHooks(): void {
   process.stderr.on('error', () => {});
 }
 
-function initModules(): void {
+function initModules(ready: Promise<void>): void {
   const { app, dialog, safeStorage, shell } = platform;
   const { releasesUrl, siteUrl } = launch.config;
   const userDataPath = app.getPath('userData');
   settingsStore.init(userDataPath);
   rendererLog.init(userDataPath);
-  secrets.init({ userDataPath, safeStorage });
+  secrets.init({ userDataPath, safeStorage, ready });
   openExternal.init({ shell });
   updates.init({ dialog, releasesUrl, siteUrl });
   mainWindow.init({ platform, launch });
@@ -144,6 +145,11 @@ function initRuntimes(): void {
   runtimes.claudeCli.setUserDataPath(userDataPath);
   runtimes.claudeManager.init({ userDataPath });
   runtimes.codexManager.init({ userDataPath });
+  runtimes.pluginInstaller.init({
+    userDataPath,
+    siteUrl: launch.services.prod.site,
+    pluginsFolder: launch.isDevLaunch ? process.env.QUORVEX_DEV_PLUGINS : undefined,
+  });
   helperServer.init({
     userDataPath,
     dirname: appFolder,

@@ -22,7 +22,7 @@ beforeEach(async () => {
   platform = createTestPlatform(folder);
   const launch = readLaunch({ argv: [], env: {}, isPackaged: false, isPackagedBuild: false });
   settingsStore.init(folder);
-  secrets.init({ userDataPath: folder, safeStorage: platform.safeStorage });
+  secrets.init({ userDataPath: folder, safeStorage: platform.safeStorage, ready: Promise.resolve() });
   openExternal.init(platform);
   mainWindow.init({ platform, launch });
   registerBridge(platform, launch);

@@ -244,19 +244,27 @@ async function loadRemotePage(window: HostWindow): Promise<void> {
   await Promise.race([window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`), errorPage]);
 }
 
+async function loadShippedPage(window: HostWindow): Promise<void> {
+  try {
+    await window.loadFile(places.shippedPage);
+  } catch (error) {
+    if (!isAborted(error)) throw error;
+  }
+}
+
 /** Ends when the page, or the copy that stands in for it, has loaded or failed. */
 export async function loadAppPage(window: HostWindow | null): Promise<void> {
   if (!window || window.isDestroyed()) return;
   if (launch.isDevLaunch) {
     console.log('Development mode: Loading local UI');
-    return window.loadFile(places.shippedPage);
+    return loadShippedPage(window);
   }
   try {
     await loadRemotePage(window);
   } catch (error) {
     if (isAborted(error) || window.isDestroyed()) return;
     console.error('Failed to load remote UI, falling back to local:', errorMessage(error));
-    await window.loadFile(places.shippedPage);
+    await loadShippedPage(window);
   }
 }
 

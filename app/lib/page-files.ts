@@ -1,10 +1,13 @@
 /** The file operations that the page asks for. They never fail outward: every error becomes a result. */
 import { readFile as read, stat, unlink } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import type { FileReadResult, Result } from '../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from './errors.ts';
 import { inOrder } from './in-order.ts';
+import { PLUGIN_BOOTSTRAP_STATE_FILE } from './plugin-installer.ts';
 import { replaceFile } from './replace-file.ts';
+
+const OWNER_ONLY = 0o600;
 
 /** What the page asks of one file happens in the order of its requests, awaited or not. */
 async function onFile<T>(path: unknown, job: (path: string) => Promise<T>): Promise<T> {
@@ -15,7 +18,10 @@ async function onFile<T>(path: unknown, job: (path: string) => Promise<T>): Prom
 export async function writeFile(path: unknown, text: unknown): Promise<Result> {
   try {
     if (typeof text !== 'string') throw new TypeError('The content of a file must be a text');
-    await onFile(path, (file) => replaceFile(file, text));
+    await onFile(path, (file) => {
+      const holdsAccountKey = basename(file) === PLUGIN_BOOTSTRAP_STATE_FILE;
+      return replaceFile(file, text, holdsAccountKey ? OWNER_ONLY : undefined);
+    });
     console.log(`[WRITE-FILE] Successfully wrote: ${path}`);
     return { success: true };
   } catch (error) {

@@ -9,7 +9,7 @@ let userDataPath: string;
 
 /** A new run of the application on the same files. */
 function restart(safeStorage = createTestPlatform(userDataPath).safeStorage) {
-  init({ userDataPath, safeStorage });
+  init({ userDataPath, safeStorage, ready: Promise.resolve() });
 }
 
 beforeEach(() => {
@@ -54,6 +54,21 @@ test('a file that this login cannot decrypt is kept beside the new one', async (
   expect(readdirSync(userDataPath)).toHaveLength(2);
   restart();
   expect((await readSecrets()).secrets).toEqual({ 'account-key': 'new' });
+});
+
+test('a request that comes before the platform is ready finds what is stored', async () => {
+  await writeSecret('account-key', 'kept');
+  const { safeStorage } = createTestPlatform(userDataPath);
+  let isReady = false;
+  const ready = new Promise<void>((resolve) => setTimeout(resolve, 20)).then(() => {
+    isReady = true;
+  });
+  init({ userDataPath, safeStorage: { ...safeStorage, isEncryptionAvailable: () => isReady }, ready });
+  await writeSecret('mcp:files', 'early');
+  expect(await readSecrets()).toEqual({
+    persistent: true,
+    secrets: { 'account-key': 'kept', 'mcp:files': 'early' },
+  });
 });
 
 test('a secret that could not be stored is reported', async () => {

@@ -14,13 +14,19 @@ const OWNER_ONLY = 0o600;
 
 let safeStorage: HostSafeStorage;
 let secretsPath = '';
+let storageReady: Promise<void>;
 /** Read once, at the first request. */
 let loading: Promise<Map<string, string>> | null = null;
 /** The file exists but could not be read or decrypted in this run. */
 let leftUnopened = false;
 
-export function init(options: { userDataPath: string; safeStorage: HostSafeStorage }): void {
-  safeStorage = options.safeStorage;
+/** Before the platform is `ready`, its storage claims to be missing; whoever asks earlier waits. */
+export function init(options: {
+  userDataPath: string;
+  safeStorage: HostSafeStorage;
+  ready: Promise<void>;
+}): void {
+  ({ safeStorage, ready: storageReady } = options);
   secretsPath = join(options.userDataPath, 'quorvex-secrets.bin');
   loading = null;
   leftUnopened = false;
@@ -35,6 +41,7 @@ function parseSecrets(text: string): Map<string, string> {
 }
 
 async function load(): Promise<Map<string, string>> {
+  await storageReady;
   if (!safeStorage.isEncryptionAvailable()) return new Map();
   try {
     return parseSecrets(safeStorage.decryptString(await readFile(secretsPath)));
