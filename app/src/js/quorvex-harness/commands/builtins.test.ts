@@ -50,7 +50,12 @@ testCommands({}, [
 ]);
 
 test('a sleep that uses up the time keeps what was written before it', async () => {
-  const { run } = createTestShell({}, { timeoutMs: 50 });
+  const { run, shell } = createTestShell({}, { timeoutMs: 5_000 });
+  const waits: number[] = [];
+  shell.wait = async (milliseconds) => {
+    waits.push(milliseconds);
+  };
   const expected = { stdout: 'a\n', stderr: '', exitCode: 124, timedOut: true };
-  expect(await run('echo a; sleep 5; echo b')).toMatchObject(expected);
+  expect(await run('sleep 0.5; echo a; sleep 60; echo b')).toMatchObject(expected);
+  expect(waits).toEqual([500, 5_000]);
 });

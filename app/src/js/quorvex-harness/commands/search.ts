@@ -65,7 +65,8 @@ async function searchPath(search: Search, target: string, showPathForRootFile: b
   for (const file of await walkFiles(shell, target)) {
     if (!passesGlobs(file)) continue;
     await shell.yieldToUI();
-    await searchFile(search, file, true).catch((error: unknown) => noteRefusal(search, file, error));
+    const text = await shell.readFile(file).catch((error: unknown) => noteRefusal(search, file, error));
+    if (text !== undefined) await searchContent(search, file, text, true);
     if (isAnswered(search)) return;
   }
 }
@@ -75,7 +76,7 @@ async function searchFile(search: Search, path: string, showPath: boolean): Prom
 }
 
 /** A picture between the scripts can't be read as text, and must not cost the search its results. */
-function noteRefusal({ unread }: Search, path: string, error: unknown): void {
+function noteRefusal({ unread }: Search, path: string, error: unknown): undefined {
   if (error instanceof ShellError && error.timedOut) throw error;
   unread.push(`${path}: ${error instanceof Error ? error.message : error}`);
 }
