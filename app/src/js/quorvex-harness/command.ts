@@ -73,8 +73,8 @@ export interface Shell extends FileClient {
   readonly maxOutputBytes: number;
   /** Milliseconds since the epoch. */
   now(): number;
-  /** A real timer; fails when the deadline passes meanwhile. */
-  wait(milliseconds: number): Promise<void>;
+  /** A real timer. False when the deadline came first and ended the wait. */
+  wait(milliseconds: number): Promise<boolean>;
   /**
    * Gives the page a turn when the last one is long enough ago, and fails once the deadline has passed.
    * Cheap: call it before every file and every 1,000 lines of any loop over text.

@@ -2,7 +2,7 @@
 import { evaluateArithmetic } from './arithmetic.ts';
 import type { CommandInput, CommandResult } from './command.ts';
 import { evaluateTestExpr } from './conditions.ts';
-import { type ExpandedCommand, expandCommand, expandWord } from './expansion.ts';
+import { bounded, type ExpandedCommand, expandCommand, expandWord } from './expansion.ts';
 import { inputOf, noInput } from './input.ts';
 import { runCStyleFor, runFor, runWhile } from './loops.ts';
 import { OutputCollector } from './output.ts';
@@ -197,7 +197,7 @@ async function runDecl(shell: ShellRunner, { variant, assignments }: NodeOf<'dec
 
 async function assign(shell: ShellRunner, { name, append, value }: ShellAssignment): Promise<void> {
   const text = await expandWord(shell, value);
-  shell.env.set(name, append ? (shell.env.get(name) ?? '') + text : text);
+  shell.env.set(name, append ? bounded((shell.env.get(name) ?? '') + text) : text);
 }
 
 async function runSimpleCommand(

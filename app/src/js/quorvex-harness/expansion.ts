@@ -6,6 +6,7 @@ import { evaluateArithmetic } from './arithmetic.ts';
 import { runSequence } from './execution.ts';
 import { expandGlob, isFilePattern } from './globbing.ts';
 import { noInput } from './input.ts';
+import { MAX_WORD_LENGTH } from './limits.ts';
 import { type ExpandedRedirect, expandRedirects } from './redirects.ts';
 import { ShellError } from './results.ts';
 import type { ShellRunner } from './runner.ts';
@@ -47,6 +48,12 @@ export async function expandWordFields(shell: ShellRunner, word: ShellWord): Pro
 export async function expandWord(shell: ShellRunner, word: ShellWord | undefined): Promise<string> {
   let text = '';
   for (const part of word?.parts ?? []) text += await expandPart(shell, part);
+  return bounded(text);
+}
+
+/** Gives back a text that may have grown, and fails when it has grown beyond reason. */
+export function bounded(text: string): string {
+  if (text.length > MAX_WORD_LENGTH) throw new ShellError('word or variable too long');
   return text;
 }
 

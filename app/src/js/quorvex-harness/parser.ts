@@ -124,7 +124,7 @@ function convertCommand(command: GoRecord | undefined): ShellNode | undefined {
       return {
         type: 'let',
         exprs: listIn(command, 'Exprs')
-          .map(convertArithmetic)
+          .map((expr) => convertArithmetic(expr))
           .filter((expr) => expr !== undefined),
       };
     case 'TestClause':
@@ -158,10 +158,30 @@ function rewriteForWindows(command: SimpleCommand): SimpleCommand {
 }
 
 function convertBinaryCommand(command: GoRecord): ShellNode | undefined {
-  const left = convertStatement(recordIn(command, 'X'));
-  const right = convertStatement(recordIn(command, 'Y'));
+  // A chain hangs to the left, one command inside the other; taken link by link, it can be as long as it likes.
+  const links = [command];
+  let left = recordIn(command, 'X');
+  for (let inner = recordIn(left, 'Cmd'); inner && isPlainLink(left, inner); inner = recordIn(left, 'Cmd')) {
+    links.push(inner);
+    left = recordIn(inner, 'X');
+  }
+  return links.reduceRight<ShellNode | undefined>(
+    (chain, link) => connect(chain, link, convertStatement(recordIn(link, 'Y'))),
+    convertStatement(left),
+  );
+}
+
+function isPlainLink(statement: GoRecord | undefined, command: GoRecord): boolean {
+  return kindOf(command) === 'BinaryCmd' && !flagIn(statement, 'Negated') && !flagIn(statement, 'Background');
+}
+
+function connect(
+  left: ShellNode | undefined,
+  link: GoRecord,
+  right: ShellNode | undefined,
+): ShellNode | undefined {
   if (!left || !right) return left ?? right;
-  const op = operatorOf(command);
+  const op = operatorOf(link);
   if (op === '|' || op === '|&') {
     const pipeAll = op === '|&';
     const stages = (node: ShellNode) =>
@@ -174,7 +194,7 @@ function convertBinaryCommand(command: GoRecord): ShellNode | undefined {
     const connected: ListItem[] = first ? [{ op, node: first.node }] : [];
     return { type: 'list', items: [...items(left), ...connected, ...others] };
   }
-  return { type: 'unsupported', shellType: `BinaryCmd(${numberIn(command, 'Op')})` };
+  return { type: 'unsupported', shellType: `BinaryCmd(${numberIn(link, 'Op')})` };
 }
 
 function convertIf(clause: GoRecord): ShellNode {
@@ -327,8 +347,12 @@ function convertParameter(part: GoRecord, quoted: boolean): ParameterPart {
 
 // ---- arithmetic and tests
 
-function convertArithmetic(node: GoRecord | undefined): ArithNode | undefined {
+/** An evaluation goes as deep as its tree, and with more levels it might not fit on the page's stack. */
+const MAX_ARITHMETIC_DEPTH = 500;
+
+function convertArithmetic(node: GoRecord | undefined, depth = 0): ArithNode | undefined {
   if (!node) return undefined;
+  if (depth > MAX_ARITHMETIC_DEPTH) throw new RangeError('arithmetic expression is too deep');
   switch (kindOf(node)) {
     case 'Word':
       return { type: 'word', word: convertWord(node) };
@@ -336,18 +360,18 @@ function convertArithmetic(node: GoRecord | undefined): ArithNode | undefined {
       return {
         type: 'binary',
         op: operatorOf(node),
-        left: convertArithmetic(recordIn(node, 'X')),
-        right: convertArithmetic(recordIn(node, 'Y')),
+        left: convertArithmetic(recordIn(node, 'X'), depth + 1),
+        right: convertArithmetic(recordIn(node, 'Y'), depth + 1),
       };
     case 'UnaryArithm':
       return {
         type: 'unary',
         op: operatorOf(node),
         post: flagIn(node, 'Post'),
-        expr: convertArithmetic(recordIn(node, 'X')),
+        expr: convertArithmetic(recordIn(node, 'X'), depth + 1),
       };
     case 'ParenArithm':
-      return { type: 'paren', expr: convertArithmetic(recordIn(node, 'X')) };
+      return { type: 'paren', expr: convertArithmetic(recordIn(node, 'X'), depth + 1) };
     default:
       return undefined;
   }

@@ -109,9 +109,12 @@ export class ShellRunner extends FileRequests {
     this.checkTimeout();
   }
 
-  wait(milliseconds: number): Promise<void> {
+  wait(milliseconds: number): Promise<boolean> {
     const untilDeadline = Math.max(0, this.deadlineAt - Date.now());
-    return new Promise((resolve) => setTimeout(resolve, Math.min(milliseconds, untilDeadline)));
+    const inTime = milliseconds < untilDeadline;
+    return new Promise((resolve) =>
+      setTimeout(() => resolve(inTime), inTime ? milliseconds : untilDeadline),
+    );
   }
 
   // ---- scopes

@@ -1,7 +1,7 @@
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readLine } from '../input.ts';
 import { nonFlagArgs } from '../paths.ts';
-import { result, ShellError } from '../results.ts';
+import { result } from '../results.ts';
 
 /** One line per variable, sorted by character code. */
 export function formatEnv(env: ReadonlyMap<string, string>): string {
@@ -122,16 +122,9 @@ const runPrintf: CommandHandler = (_shell, [format = '', ...values]) => {
 const runSleep: CommandHandler = async (shell, [duration = '']) => {
   const seconds = Number(duration);
   if (Number.isNaN(seconds) || seconds < 0) return result('', '', 1);
-  const milliseconds = Math.min(Math.round(seconds * 1_000), shell.timeoutMs);
-  if (milliseconds < shell.timeoutMs) {
-    await shell.wait(milliseconds);
-    return result();
-  }
+  const inTime = await shell.wait(Math.round(seconds * 1_000));
   // The time is used up, yet what was written before this command still has to reach the caller.
-  await shell.wait(milliseconds).catch((error: unknown) => {
-    if (!(error instanceof ShellError && error.timedOut)) throw error;
-  });
-  return result('', '', 124, '', true);
+  return inTime ? result() : result('', '', 124, '', true);
 };
 
 export const builtins = {
