@@ -80,6 +80,7 @@ testCommands(FILES, [
   ["find . \\! -name '*.lua'", '', "find: unsupported operator '\\!'\n", 1],
   ['find . -type l', '', "find: unsupported argument 'l' to '-type'\n", 1],
   ['find . -maxdepth "$UNSET"', '', "find: unsupported argument '' to '-maxdepth'\n", 1],
+  ["find . -name 'a*' -name '*.md'", '', "find: unsupported second '-name'\n", 1],
   ['find . -name', '', "find: missing argument to '-name'\n", 1],
 ]);
 

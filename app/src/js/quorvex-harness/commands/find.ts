@@ -26,6 +26,7 @@ const OPERATOR = /^\\?[!(),;]$/;
  */
 export function parseFindArgs(args: readonly string[]): FindOptions | string {
   const options: FindOptions = { roots: [], minDepth: 0, maxDepth: Number.POSITIVE_INFINITY };
+  const seen = new Set<string>();
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';
     if (IDLE_OPTIONS.has(argument)) continue;
@@ -34,8 +35,9 @@ export function parseFindArgs(args: readonly string[]): FindOptions | string {
       options.roots.push(argument);
       continue;
     }
-    const value = args[++index];
-    const fault = applyTest(options, argument, value);
+    if (seen.has(argument)) return `unsupported second '${argument}'`;
+    seen.add(argument);
+    const fault = applyTest(options, argument, args[++index]);
     if (fault) return fault;
   }
   if (options.roots.length === 0) options.roots.push('.');
