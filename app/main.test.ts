@@ -1,7 +1,5 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from './lib/fixtures/new-folder.ts';
 import { createTestPlatform, type TestPlatform } from './lib/test-platform.ts';
 
 /** What the helper and its port answer, and the order in which the host asked. */
@@ -45,7 +43,7 @@ beforeEach(() => {
   });
   Object.assign(helper, { portIsFree: true, starts: true, ready: [true], duringWait() {} });
   calls.length = 0;
-  platform = createTestPlatform(mkdtempSync(join(tmpdir(), 'quorvex-main-')));
+  platform = createTestPlatform(newFolder());
 });
 
 afterEach(() => {

@@ -1,11 +1,11 @@
-import { existsSync, mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { REQUEST_CHANNELS } from '../src/js/core/bridge.ts';
 import { registerBridge } from './bridge.ts';
 import { readLaunch } from './config.ts';
+import { newFolder } from './fixtures/new-folder.ts';
 import * as mainWindow from './main-window.ts';
 import * as openExternal from './open-external.ts';
 import { type ReportProgress, runtimes } from './runtimes.ts';
@@ -18,7 +18,7 @@ let platform: TestPlatform;
 let window: TestWindow;
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'quorvex-bridge-'));
+  folder = newFolder();
   platform = createTestPlatform(folder);
   const launch = readLaunch({ argv: [], env: {}, isPackaged: false, isPackagedBuild: false });
   settingsStore.init(folder);

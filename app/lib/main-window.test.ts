@@ -1,8 +1,6 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readLaunch } from './config.ts';
+import { newFolder } from './fixtures/new-folder.ts';
 import { createMainWindow, init, isTrustedCaller } from './main-window.ts';
 import * as openExternal from './open-external.ts';
 import * as settingsStore from './settings-store.ts';
@@ -15,7 +13,7 @@ let platform: TestPlatform;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  const folder = mkdtempSync(join(tmpdir(), 'quorvex-window-'));
+  const folder = newFolder();
   platform = createTestPlatform(folder);
   settingsStore.init(folder);
   openExternal.init(platform);

@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from './fixtures/new-folder.ts';
 import { init, openExternal } from './open-external.ts';
 import { createTestPlatform, type TestPlatform } from './test-platform.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'quorvex-open-'));
+const folder = newFolder();
 const program = join(folder, 'run me.sh');
 const bundle = join(folder, 'Game.app');
 writeFileSync(program, '#!/bin/sh\n', { mode: 0o755 });

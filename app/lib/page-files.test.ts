@@ -1,18 +1,8 @@
-import {
-  chmodSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { newFolder } from './fixtures/new-folder.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
-
-const newFolder = () => mkdtempSync(join(tmpdir(), 'quorvex-files-'));
 
 test('a written file creates its folders and can be read and deleted', async () => {
   const path = join(newFolder(), 'a', 'b', 'notes.txt');
@@ -41,6 +31,12 @@ test('replacing a file keeps its mode and the link that leads to it, and leaves 
   expect(readFileSync(script, 'utf8')).toBe('new');
   expect(statSync(script).mode & 0o777).toBe(0o750);
   expect(readdirSync(folder).sort()).toEqual(['build.sh', 'link']);
+});
+
+test('the file that carries the account key to the Studio plugin is for its owner only', async () => {
+  const path = join(newFolder(), 'quorvex-plugin-bootstrap.json');
+  await writeFile(path, '{}');
+  expect(statSync(path).mode & 0o777).toBe(0o600);
 });
 
 test('what is no file fails without harm', async () => {

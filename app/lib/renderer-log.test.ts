@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { newFolder } from './fixtures/new-folder.ts';
 import {
   appendRendererLog,
   formatLogLine,
@@ -29,7 +29,7 @@ test('both forms of the console event read the same', () => {
 });
 
 test('lines are appended in order, and a file over the limit is moved aside first', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'quorvex-log-'));
+  const folder = newFolder();
   const path = join(folder, 'quorvex-renderer.log');
   writeFileSync(path, '');
   writeFileSync(`${path}.1`, 'older');

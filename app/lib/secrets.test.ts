@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { newFolder } from './fixtures/new-folder.ts';
 import { deleteSecret, init, readSecrets, writeSecret } from './secrets.ts';
 import { createTestPlatform } from './test-platform.ts';
 
@@ -13,7 +13,7 @@ function restart(safeStorage = createTestPlatform(userDataPath).safeStorage) {
 }
 
 beforeEach(() => {
-  userDataPath = mkdtempSync(join(tmpdir(), 'quorvex-secrets-'));
+  userDataPath = newFolder();
   restart();
 });
 

@@ -1,11 +1,11 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { newFolder } from './fixtures/new-folder.ts';
 import { getSetting, init, setSetting } from './settings-store.ts';
 
 function withFile(content?: string): string {
-  const folder = mkdtempSync(join(tmpdir(), 'quorvex-settings-'));
+  const folder = newFolder();
   const path = join(folder, 'quorvex-settings.json');
   if (content !== undefined) writeFileSync(path, content);
   init(folder);
