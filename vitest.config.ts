@@ -13,8 +13,8 @@ export default defineConfig({
         test: {
           name: 'node',
           environment: 'node',
-          include: ['app/**/*.test.ts', 'peers/**/*.test.ts', 'scripts/**/*.test.ts'],
-          exclude: ['**/*.page.test.ts'],
+          include: ['{app,peers,scripts,test}/**/*.test.ts'],
+          exclude: ['**/*.page.test.ts', '**/*.app.test.ts'],
         },
       },
       {

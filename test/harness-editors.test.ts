@@ -1,0 +1,144 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, type TestContext, test } from 'vitest';
+import { createTestShell } from '../app/src/js/quorvex-harness/test-kit.ts';
+
+/** The shell harness's sed, awk and diff beside the GNU tools: the same lines over the same files. */
+const FILES = {
+  'fruit.txt': 'pear 3\nfig  7\n\napple 12\nfig 7\n  kiwi 1\n',
+  'table.csv': 'id,name,size\n3,part,10\n1,,2\n20,tool;x,10\n',
+  'old.lua': 'local a = 1\nif a then\n\tprint("a/b")  \nend\nlocal cost = "$5.00"\nreturn a\n',
+  'new.lua': 'local a = 2\nif a then\n\tprint("a/b")  \nend\nlocal cost = "$5.00"\nprint(a)\nreturn a\n',
+  'open.txt': 'one two\nthree',
+  'dos.txt': 'a b\r\nc d\r\n',
+  'emoji.txt': '🙂 hi\nz🙂🙂\n',
+  'empty.txt': '',
+};
+
+const SAME = String.raw`
+sed -n '2,4p' fruit.txt
+sed -n '2,$p' fruit.txt
+sed -n '$=' fruit.txt
+sed = fruit.txt
+sed 3q fruit.txt
+sed '/^$/d' fruit.txt
+sed -n '/fig/,/apple/p' fruit.txt
+sed -n '/fig/,3p' fruit.txt
+sed -n '/fig/,1p' fruit.txt
+sed -n '/apple/,/never/p' fruit.txt
+sed -n '0,/pear/p' fruit.txt
+sed -n '1,/pear/p' fruit.txt
+sed '3d;2,3d' fruit.txt
+sed '/fig/d;1,2s/^/>/' fruit.txt
+sed -n -e 1p -e '/FIG/Ip' fruit.txt
+sed 's/i/I/2' fruit.txt
+sed 's/[0-9]\+/<&>/' fruit.txt
+sed 's/[0-9]+/<&>/' fruit.txt
+sed -E 's/([a-z]+) +([0-9]+)/\2 \1/' fruit.txt
+sed 's/\([a-z]*\) *\([0-9]*\)/\2 \1/' fruit.txt
+sed 's/[[:space:]]*$//;s/^[ \t]*//' old.lua
+sed 's/\t/  /g;s|a/b|c|;s/"/&&/g' old.lua
+sed 's/local a = 1/local $a = $&$1/' old.lua
+sed 's/$5.00/$6/' old.lua
+sed 's/$/;/;s/^/-- /' old.lua
+sed 's/p*/-/g' fruit.txt
+sed 's/p*/-/2' fruit.txt
+sed -E 's/(x)?fig|kiwi/[\1&]/' fruit.txt
+sed 's/\(fig\|pe\{1,\}\)/\n/' fruit.txt
+sed -n 's/fig/x/p' fruit.txt
+sed 's/./X/;s/.$//;s/[^a-z]/_/g' emoji.txt
+cat open.txt | sed -n p - fruit.txt
+sed -i -E 's/^local (\w+)/let \1/;/^end/d' old.lua new.lua; cat old.lua new.lua
+sed 's/a/b' fruit.txt
+sed -E 's/(a)/\2/' fruit.txt
+sed 0,3p fruit.txt
+gawk '{print $2, $1}' fruit.txt
+gawk '{print NR": "$0 NF}' fruit.txt
+gawk 'NR>=2 && NF>0 {print $1}' fruit.txt
+gawk '/fig/ || /^[[:space:]]/' fruit.txt
+gawk '/fig|pear/ && NR != 1; {}' fruit.txt
+gawk '{print "a\tb\"c\\"}' open.txt
+gawk '{print $1}; {print $2}' open.txt
+gawk -F, '{print NF, $2}' table.csv
+gawk -F '[,;]' '{print NF, $2}' table.csv
+gawk -F '(,|;)' '{print NF, $3}' table.csv
+gawk -F 'x*' '{print NF}' table.csv
+gawk -F '\t' '{print $2}' old.lua
+gawk -F '|' '{print $1}' fruit.txt
+cat fruit.txt | gawk '{print $1}' - open.txt
+diff old.lua old.lua
+diff -u old.lua new.lua | tail -n +3
+diff -u empty.txt fruit.txt | tail -n +3
+diff -u fruit.txt empty.txt | tail -n +3
+cat old.lua | diff -u - new.lua | tail -n +3
+diff old.lua
+`;
+
+const DIFFERENT = [
+  ["sed 's/o/0/' open.txt", 'the last line always gets its line end'],
+  ['sed 1d dos.txt', 'CR LF is read as LF'],
+  ["sed 's/i/I/2g' fruit.txt", 'with g every match is replaced, whatever the number'],
+  ['sed -n 1p fruit.txt open.txt', 'every file counts its lines from 1'],
+  ['sed -i -n 2p fruit.txt; cat fruit.txt', 'a file edited in place loses only deleted lines'],
+  ['sed -i 2q fruit.txt; cat fruit.txt', 'a file edited in place keeps what follows a q'],
+  ['sed -i.bak p fruit.txt; ls', 'no backup is made'],
+  ["sed 's/one/\\U&/' open.txt", 'a backslashed letter other than n and t is that letter'],
+  ["sed 's/\\<t/T/' open.txt", '\\< matches the character; \\b is the word boundary'],
+  ["sed 's/[^/]*$//' old.lua", 'a bare delimiter ends the pattern inside brackets too'],
+  ["sed 's/*/x/' fruit.txt", 'a leading star is refused'],
+  ["sed -E 's/e{,2}/E/' open.txt", 'a repetition needs its lower bound'],
+  ["sed '2!d' fruit.txt", 'commands beyond p, =, d, q and s are refused'],
+  ["gawk '{print 1.50}' open.txt", 'numbers are printed as written'],
+  ["gawk '{print $1}' open.txt fruit.txt", 'files are joined as they are, so an open last line runs on'],
+  ["gawk -F ' ' '{print $2}' fruit.txt", 'a separator of one character is literal, a blank too'],
+  ["echo | gawk -F , '{print NF}'", 'an empty line has one field when the separator is one character'],
+  ["gawk '{print $NF}' fruit.txt", 'programs beyond print and simple patterns are refused'],
+  ['diff old.lua new.lua', 'the answer is always the unified form'],
+  ['diff -u empty.txt open.txt | tail -n +3', 'a missing final line end is not marked'],
+] as const;
+
+function runReal(line: string): { stdout: string; exitCode: number | null } {
+  const folder = mkdtempSync(join(tmpdir(), 'harness-'));
+  try {
+    for (const [name, content] of Object.entries(FILES)) writeFileSync(join(folder, name), content);
+    const { stdout, status } = spawnSync('bash', ['--norc', '-c', line], {
+      cwd: folder,
+      encoding: 'utf8',
+      env: { PATH: process.env.PATH, LC_ALL: 'C.UTF-8' },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    return { stdout, exitCode: status };
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+async function runHarness(line: string): Promise<{ stdout: string; exitCode: number }> {
+  const { stdout, exitCode } = await createTestShell(FILES).run(line);
+  return { stdout, exitCode };
+}
+
+const missing = ['sed', 'gawk', 'diff'].filter(
+  (tool) => !runReal(`${tool} --version`).stdout?.includes('GNU'),
+);
+
+function skipWithoutTool(context: TestContext, line: string): void {
+  const tool = missing.find((name) => line.includes(name));
+  if (tool) context.skip(`GNU ${tool} is not installed`);
+}
+
+describe('the same answer as the real tool', () => {
+  test.for(SAME.trim().split('\n'))('%s', async (line, context) => {
+    skipWithoutTool(context, line);
+    expect(await runHarness(line)).toEqual(runReal(line));
+  });
+});
+
+describe('an answer of its own', () => {
+  test.for(DIFFERENT)('%s: %s', async ([line], context) => {
+    skipWithoutTool(context, line);
+    expect(await runHarness(line)).not.toEqual(runReal(line));
+  });
+});
