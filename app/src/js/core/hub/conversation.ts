@@ -1,5 +1,5 @@
 /** Sending, receiving and what hangs on a turn, as other features use them. */
-import type { InboundFrame, TurnFrame } from '../../protocol/frames.ts';
+import type { InboundFrame, TurnFields } from '../../protocol/frames.ts';
 import type { InstallProgress } from '../bridge.ts';
 import type { Chat, ImageAttachment, ProviderId, QueuedPrompt } from '../records.ts';
 
@@ -21,7 +21,40 @@ export interface SendOptions {
   /** Sent to the helper in place of the content. */
   transportContent?: string;
   userBubbleVariant?: string;
-  [option: string]: unknown;
+  /** When the user pressed Send: the turn's duration counts from here. */
+  submittedAt?: number;
+}
+
+/** A request that went to the helper. Frames that end a turn echo its stamp. */
+export interface SentOperation {
+  /** Chat id, ":" and the stamp. */
+  id: string;
+  kind: 'turn' | 'compact';
+  provider: ProviderId;
+  model: string;
+  useQuorvexCredits: boolean;
+  clientSentAtMs: number;
+}
+
+/** What a turn is asked to run on, and what the chat's turn before it ran on. */
+export interface TurnExecution {
+  provider?: ProviderId;
+  model?: string;
+  historyProvider?: ProviderId;
+  historyModel?: string;
+  providerChanged?: boolean;
+  modelChanged?: boolean;
+}
+
+/** A turn's frame up to the stamp that it gets when it is written. */
+export type UnsentTurn = Omit<TurnFields, 'client_sent_at_ms'>;
+
+export interface SteerRejection {
+  /** The frame belongs to a steer that this page sent. */
+  handled: boolean;
+  /** Its text waits for the next turn. */
+  queued: boolean;
+  duplicate: boolean;
 }
 
 export interface MessageSenderApi {
@@ -45,13 +78,17 @@ export interface MessageSenderApi {
     messageIndex: number,
     chat: Chat,
     images?: ImageAttachment[],
-    execution?: ExecutionSelection,
-  ): TurnFrame;
+    execution?: TurnExecution,
+  ): UnsentTurn;
   getExecutionSelection(provider: ProviderId | string, model: string): ExecutionSelection;
   isActiveTurnInProgress(chatId: string | null | undefined, reason?: string): boolean;
   stopInference(): void;
   updateButton(): void;
-  queueMessageForChat(chatId: string, prompt: Omit<QueuedPrompt, 'queuedAt'> & { queuedAt?: number }): void;
+  /** False when there is neither text nor a picture to wait. */
+  queueMessageForChat(
+    chatId: string,
+    prompt: Omit<QueuedPrompt, 'queuedAt'> & { queuedAt?: number },
+  ): boolean;
   processNextQueued(preferredChatId?: string | null): void;
   markTurnEndUnconfirmed(chatId: string): void;
   hasUnconfirmedTurnEnd(chatId: string): boolean;
@@ -59,6 +96,34 @@ export interface MessageSenderApi {
   /** The chats whose stop was pending, in the order the stops began. */
   resetStopStateForReconnect(): string[];
   handleManagedRuntimeInstallProgress(progress: InstallProgress): void;
+
+  /** The chat's next turn tells the helper to build the provider's history anew from the timeline. */
+  rewindNextTurn(chatId: string): void;
+  getLastSentOp(chatId: string): SentOperation | null;
+  getInFlightOp(chatId: string): SentOperation | null;
+  /** Whether the request that ended was a Codex compact; true only once. */
+  consumePendingCodexCompact(chatId: string): boolean;
+  /** The request that a frame with this stamp ends, or null. */
+  settleInFlightOp(chatId: string, clientSentAtMs: unknown): SentOperation | null;
+  clearStopPending(chatId: string): void;
+  confirmTurnEnded(chatId: string): void;
+  /** Whether a frame that ends a turn is the late answer to a stop that the page has finished itself. */
+  consumeLocallyFinishedStop(chatId: string, frame: TurnEnd): boolean;
+  handleSteerAccepted(frame: SteerAnswer): boolean;
+  handleSteerRejected(frame: SteerAnswer): SteerRejection;
+}
+
+/** As received: unchecked. */
+export interface TurnEnd {
+  readonly type: string;
+  readonly client_sent_at_ms?: unknown;
+}
+
+export interface SteerAnswer {
+  readonly session_id?: unknown;
+  readonly request_id?: unknown;
+  readonly client_sent_at_ms?: unknown;
+  readonly queue_for_next_turn?: unknown;
 }
 
 export interface MessageHandlerApi {
