@@ -54,8 +54,8 @@ async function runCycle(
     if (!selection.includes(cycle)) continue;
     const { command } = selection;
     if (command.cmd === 's') {
-      if (!command.regex.test(cycle.text)) continue;
       const edited = await sedSubstitute(cycle.text, command, work);
+      work.checkSize(edited.length);
       const changed = edited !== cycle.text;
       cycle.text = edited;
       if (changed && command.printOnSub) output.print(edited);
@@ -94,7 +94,16 @@ function matches(address: Address, cycle: Cycle): boolean {
   return address.kind === 'last' ? cycle.isLast : address.regex.test(cycle.text);
 }
 
-export async function sedSubstitute(line: string, command: Substitution, work: TextWork): Promise<string> {
+export function sedSubstitute(line: string, command: Substitution, work: TextWork): string | Promise<string> {
+  if (command.global || command.nth > 1) return substituteCounted(line, command, work);
+  const match = command.regex.exec(line);
+  return match
+    ? line.slice(0, match.index) + expand(command.replacement, match) + line.slice(match.end)
+    : line;
+}
+
+/** One match by its number, or all of them. A long line may hold so many that the page needs its turn meanwhile. */
+async function substituteCounted(line: string, command: Substitution, work: TextWork): Promise<string> {
   let edited = '';
   let copied = 0;
   let count = 0;
