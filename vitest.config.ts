@@ -38,6 +38,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           fileParallelism: false,
+          // Last, when the others no longer take its time.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -5,6 +5,7 @@ import { mkdirSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
 import { DevTools, type Session } from './devtools.ts';
 
 const SWITCHES = [
@@ -27,6 +28,8 @@ const SWITCHES = [
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',
+  // The page is dark, and so is the window before it has painted.
+  '--force-dark-mode',
   // Turns run on while the window is hidden or minimised.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
@@ -34,6 +37,10 @@ const SWITCHES = [
   // The page talks to the helper on this machine, about which the browser would ask.
   '--disable-features=LocalNetworkAccessChecks,IntensiveWakeUpThrottling,Translate,MediaRouter,OptimizationHints',
 ];
+
+const IS_ROOT = process.getuid?.() === 0;
+/** The sandbox can't start for root; the second switch keeps the browser from saying so in the window. */
+const AS_ROOT = ['--no-sandbox', '--test-type'];
 
 const END_GRACE_MS = 3000;
 
@@ -66,17 +73,19 @@ export class Browser {
   /** Windows that were asked for and have not opened yet, the oldest first. */
   readonly #expected: ((window: OpenedWindow) => void)[] = [];
   readonly ended: Promise<unknown>;
+  version: Pick<Protocol.Browser.GetVersionResponse, 'userAgent' | 'product'> = {
+    userAgent: '',
+    product: '',
+  };
   #errors = '';
 
   constructor(options: BrowserOptions) {
     this.#options = options;
     mkdirSync(options.profile, { recursive: true, mode: 0o700 });
-    const isRoot = process.getuid?.() === 0;
     const switches = [
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
-      // The sandbox can't start for root; the second switch keeps the browser from saying so in the window.
-      ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+      ...(IS_ROOT ? AS_ROOT : []),
       ...(options.headless ? ['--headless=new'] : []),
       ...options.switches,
     ];
@@ -114,27 +123,35 @@ export class Browser {
       }),
       this.session.send('Target.setDiscoverTargets', { discover: true, filter }),
     ]);
-    await up.catch(async (error) => {
+    try {
+      await up;
+      this.version = await this.session.send('Browser.getVersion');
+    } catch {
       await this.ended;
-      throw new Error(`${this.#options.executable} did not start. ${this.#errors.trim() || error.message}`);
-    });
+      throw new Error(`${this.#options.executable} did not start. ${this.#errors.trim()}`);
+    }
   }
 
-  async openWindow(place: WindowPlace): Promise<OpenedWindow> {
-    const opened = new Promise<OpenedWindow>((resolve) => this.#expected.push(resolve));
-    const { url, width, height } = place;
+  async openWindow({ url, width, height }: WindowPlace): Promise<OpenedWindow> {
+    const opening = new Promise<OpenedWindow>((resolve) => this.#expected.push(resolve));
     if (this.#options.headless) {
       await this.session.send('Target.createTarget', { url, width, height, newWindow: true });
-    } else {
-      await this.#openApplicationWindow(place);
+      return opening;
     }
+    await this.#openApplicationWindow(url);
+    const opened = await opening;
+    // A window that the running browser opens for another start takes a size of its own choice.
+    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId: opened.targetId });
+    void this.session
+      .send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+      .catch(() => {});
     return opened;
   }
 
   /** Without tabs and address bar. The protocol has no command for it, but a second start hands it to the first. */
-  async #openApplicationWindow({ url, width, height }: WindowPlace): Promise<void> {
+  async #openApplicationWindow(url: string): Promise<void> {
     const { executable, profile } = this.#options;
-    const args = [`--app=${url}`, `--window-size=${width},${height}`, `--user-data-dir=${profile}`];
+    const args = [`--app=${url}`, `--user-data-dir=${profile}`, ...(IS_ROOT ? AS_ROOT : [])];
     if (await handOver(join(profile, 'SingletonSocket'), [executable, ...args])) return;
     spawn(executable, args, { stdio: 'ignore' }).on('error', () => {});
   }

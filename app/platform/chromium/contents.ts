@@ -1,33 +1,18 @@
-/** The page in a window: its loads and failures, its requests to the host and the events that it gets. */
+/** The page in a window: its loads and failures, where it may go, and what it logs. */
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
-import type { HostFrame, HostSession, HostWebContents, HostWindowOptions } from '../host-platform.ts';
+import type { HostSession, HostWebContents, HostWindowOptions } from '../host-platform.ts';
 import type { Browser, OpenedWindow } from './browser.ts';
 import type { Session } from './devtools.ts';
 import type { ChromiumIpc } from './ipc.ts';
+import { errorName, LoadError } from './load-errors.ts';
 import { describeConsoleCall, describeException, describeLogEntry, type PageLogLine } from './log-lines.ts';
-import type { HostMessage, PageMessage } from './page/messages.ts';
+import { type Frame, PageLink } from './page-link.ts';
 import { composePageScript, createShimNames } from './page-script.ts';
 import { describeUserAgent } from './user-agent.ts';
 
 type WindowOpenHandler = Parameters<HostWebContents['setWindowOpenHandler']>[0];
 type PermissionHandler = Parameters<HostSession['setPermissionRequestHandler']>[0];
-
-/** The numbers that the framework gives to failed loads. */
-const ERROR_CODES: Readonly<Record<string, number>> = {
-  ERR_FAILED: -2,
-  ERR_ABORTED: -3,
-  ERR_FILE_NOT_FOUND: -6,
-  ERR_TIMED_OUT: -7,
-  ERR_ACCESS_DENIED: -10,
-  ERR_CONNECTION_CLOSED: -100,
-  ERR_CONNECTION_RESET: -101,
-  ERR_CONNECTION_REFUSED: -102,
-  ERR_CONNECTION_FAILED: -104,
-  ERR_NAME_NOT_RESOLVED: -105,
-  ERR_INTERNET_DISCONNECTED: -106,
-  ERR_ADDRESS_UNREACHABLE: -109,
-};
 
 /** What a page may need to ask the user for, in the words of framework and browser. */
 const PERMISSIONS = {
@@ -36,6 +21,7 @@ const PERMISSIONS = {
   'clipboard-sanitized-write': 'clipboard-write',
 } as const;
 
+const LOG_LEVELS: readonly PageLogLine['level'][] = ['debug', 'info', 'warning', 'error'];
 const NO_HTTP_STATUS = -1;
 const HEARTBEAT_MS = 10_000;
 
@@ -46,59 +32,47 @@ interface Load {
   reject(reason: Error): void;
 }
 
-interface Frame extends HostFrame {
-  url: string;
-}
-
 export interface ContentsSurroundings {
   browser: Promise<Browser>;
   ipc: ChromiumIpc;
   /** What follows the browser's own name in the user agent. */
   userAgentSuffix(): string;
-  onColorScheme(dark: boolean): void;
   openChildWindow(url: string, options: HostWindowOptions): void;
 }
 
 export class Contents extends EventEmitter implements HostWebContents {
   readonly mainFrame: Frame = { url: '' };
-  readonly session: HostSession;
+  readonly session: HostSession = {
+    clearCache: () => this.#whenOpen(({ session }) => session.send('Network.clearBrowserCache')),
+    clearStorageData: () => this.#whenOpen(({ session }) => this.#clearCacheStorage(session)),
+    setPermissionRequestHandler: (handler) => {
+      this.#permissionHandler = handler;
+    },
+  };
   readonly #surroundings: ContentsSurroundings;
+  readonly #options: HostWindowOptions;
   readonly #names = createShimNames();
-  readonly #script: string;
-  readonly #size: { width: number; height: number };
+  #openHandler: WindowOpenHandler = () => ({ action: 'allow' });
+  #permissionHandler: PermissionHandler = null;
 
   #opening: Promise<OpenedWindow> | null = null;
-  #link: Session | null = null;
-  #mainFrameId = '';
-  readonly #frames = new Map<string, Frame>();
-  /** The script contexts of the documents that are still there. */
-  readonly #contexts = new Map<number, Frame>();
-  #mainContext: number | null = null;
+  /** Asked for before there was a window that could do it. */
+  readonly #atOpening: ((window: OpenedWindow) => Promise<unknown>)[] = [];
+  #link: PageLink | null = null;
+  #destroyed = false;
 
   #load: Load | null = null;
   #loading = false;
   #showsErrorPage = false;
+  #painted = false;
+  /** How the document that is on its way was answered. */
   #status = NO_HTTP_STATUS;
   #failure = 'ERR_FAILED';
-  #painted = false;
-  #destroyed = false;
-  #openHandler: WindowOpenHandler = () => ({ action: 'allow' });
-  #permissionHandler: PermissionHandler = null;
-  /** Asked for before there was a window that could do it. */
-  readonly #atOpening: (() => Promise<unknown>)[] = [];
 
   constructor(surroundings: ContentsSurroundings, options: HostWindowOptions) {
     super();
     this.#surroundings = surroundings;
-    this.#script = composePageScript(this.#names, options.webPreferences?.preload);
-    this.#size = { width: options.width ?? 800, height: options.height ?? 600 };
-    this.session = {
-      clearCache: () => this.#whenOpen((link) => link.send('Network.clearBrowserCache')),
-      clearStorageData: () => this.#whenOpen(() => this.#clearCacheStorage()),
-      setPermissionRequestHandler: (handler) => {
-        this.#permissionHandler = handler;
-      },
-    };
+    this.#options = options;
   }
 
   // --- What the host asks for -----------------------------------------------------------------------------------------
@@ -106,28 +80,28 @@ export class Contents extends EventEmitter implements HostWebContents {
   getURL(): string {
     return this.mainFrame.url;
   }
-
   isLoadingMainFrame(): boolean {
     return this.#loading;
   }
-
   isDestroyed(): boolean {
     return this.#destroyed;
   }
-
   setWindowOpenHandler(handler: WindowOpenHandler): void {
     this.#openHandler = handler;
   }
-
+  send(channel: string, ...args: unknown[]): void {
+    this.#link?.send(channel, args);
+  }
   openDevTools(): void {
-    void this.#whenOpen(async () => {
-      const browser = await this.#surroundings.browser;
-      await browser.session.send('Target.openDevTools', { targetId: this.#mainFrameId });
+    void this.#whenOpen(async ({ targetId }) => {
+      const { session } = await this.#surroundings.browser;
+      await session.send('Target.openDevTools', { targetId });
     });
   }
 
-  send(channel: string, ...args: unknown[]): void {
-    if (this.#mainContext !== null) this.#tell(this.#mainContext, { kind: 'event', channel, args });
+  /** The window itself, from its first load on. */
+  get opened(): Promise<OpenedWindow> | null {
+    return this.#opening;
   }
 
   /** Asks in the window for a text; empty when the user gives none. */
@@ -136,11 +110,6 @@ export class Contents extends EventEmitter implements HostWebContents {
     const expression = `prompt(${JSON.stringify(question)}, ${JSON.stringify(suggestion)}) ?? ''`;
     const answer = await opened?.session.send('Runtime.evaluate', { expression });
     return String(answer?.result.value ?? '').trim();
-  }
-
-  /** The window itself, once a first load has opened it. */
-  get opened(): Promise<OpenedWindow> | null {
-    return this.#opening;
   }
 
   /** Ends when the page has loaded; fails when it can't be, or when a newer load takes its place. */
@@ -154,7 +123,15 @@ export class Contents extends EventEmitter implements HostWebContents {
     return ended;
   }
 
-  // --- Opening and loading --------------------------------------------------------------------------------------------
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#link?.clear();
+    this.#abandonLoad();
+    this.emit('destroyed');
+  }
+
+  // --- Opening --------------------------------------------------------------------------------------------------------
 
   async #start(url: string): Promise<void> {
     if (!this.#opening) {
@@ -172,65 +149,85 @@ export class Contents extends EventEmitter implements HostWebContents {
 
   async #open(url: string): Promise<OpenedWindow> {
     const browser = await this.#surroundings.browser;
-    const opened = await browser.openWindow({ url, ...this.#size });
-    this.#link = opened.session;
-    this.#mainFrameId = opened.targetId;
-    this.#frames.set(opened.targetId, this.mainFrame);
-    this.#listen(opened.session);
-    browser.session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
-      if (targetId === this.#mainFrameId) this.#crash(status, errorCode);
+    const { width = 800, height = 600 } = this.#options;
+    const opened = await browser.openWindow({ url, width, height });
+    const { targetId, session } = opened;
+    this.#link = new PageLink({
+      session,
+      names: this.#names,
+      mainFrameId: targetId,
+      mainFrame: this.mainFrame,
+      invoke: (channel, senderFrame, args) =>
+        this.#surroundings.ipc.invoke(channel, { senderFrame, sender: this }, args),
+      onOpen: (address) => this.#onOpen(address),
+      onWindowEvent: (event) => this.emit(event),
+    });
+    this.#listen(session, targetId, this.#link);
+    browser.session.on('Target.targetCrashed', (crash) => {
+      if (crash.targetId === targetId) this.#onCrash(crash);
     });
     browser.session.on('Target.detachedFromTarget', ({ sessionId }) => {
-      if (sessionId === opened.session.id) this.destroy();
+      if (sessionId === session.id) this.destroy();
     });
     void browser.ended.then(() => this.destroy());
 
-    const version = await browser.session.send('Browser.getVersion');
-    await Promise.all([
-      ...this.#setUp(opened.session, describeUserAgent(version, this.#surroundings.userAgentSuffix())),
-      ...this.#atOpening.map((job) => job()),
-      opened.session.send('Runtime.runIfWaitingForDebugger'),
-    ]);
-    this.#watchHeartbeat(opened.session);
+    await this.#setUp(browser, opened);
+    this.#watchHeartbeat(session);
     return opened;
   }
 
-  /** All sent at once; the page waits until the last of them has been carried out. */
-  #setUp(link: Session, userAgent: Protocol.Emulation.SetUserAgentOverrideRequest): Promise<unknown>[] {
-    return [
-      link.send('Page.enable'),
-      link.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      link.send('Runtime.enable'),
-      link.send('Log.enable'),
-      link.send('Runtime.addBinding', { name: this.#names.toHost }),
-      link.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#script }),
-      link.send('Emulation.setUserAgentOverride', userAgent),
-      link.send('Fetch.enable', {
+  /** Everything is sent at once, so that it is in place before the first document has arrived. */
+  async #setUp(browser: Browser, opened: OpenedWindow): Promise<void> {
+    const { session } = opened;
+    const names = this.#names;
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: names.toHost }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: composePageScript(names, this.#options.webPreferences?.preload),
+      }),
+      session.send(
+        'Emulation.setUserAgentOverride',
+        describeUserAgent(browser.version, this.#surroundings.userAgentSuffix()),
+      ),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Log.enable'),
+      session.send('Fetch.enable', {
         patterns: [
           { resourceType: 'Document', requestStage: 'Request' },
           { resourceType: 'Document', requestStage: 'Response' },
         ],
       }),
-    ];
+      ...this.#atOpening.map((job) => job(opened)),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+    // On a busy machine a document may have been faster; it then starts again with everything in place.
+    const missed = `location.href !== 'about:blank' && !(${JSON.stringify(names.fromHost)} in globalThis)`;
+    const { result } = await session.send('Runtime.evaluate', { expression: missed });
+    if (result.value === true) await session.send('Page.reload');
   }
 
-  async #whenOpen(job: (link: Session) => Promise<unknown>): Promise<void> {
-    const run = async () => {
-      if (this.#link) await job(this.#link);
-    };
-    if (this.#link) await run();
-    else this.#atOpening.push(run);
+  async #whenOpen(job: (window: OpenedWindow) => Promise<unknown>): Promise<void> {
+    if (this.#opening) await job(await this.#opening);
+    else this.#atOpening.push(job);
   }
 
-  async #clearCacheStorage(): Promise<void> {
+  async #clearCacheStorage(session: Session): Promise<void> {
     const { origin } = new URL(this.#load?.url ?? this.mainFrame.url);
-    if (origin === 'null') return;
-    await this.#link?.send('Storage.clearDataForOrigin', { origin, storageTypes: 'cache_storage' });
+    if (origin === 'null') return; // A file has none.
+    await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'cache_storage' });
+  }
+
+  // --- Loading --------------------------------------------------------------------------------------------------------
+
+  /** The window has opened on a blank page, and the one that it is for comes next. */
+  #isStillBlank(): boolean {
+    return this.mainFrame.url === 'about:blank' && this.#load !== null && this.#load.url !== 'about:blank';
   }
 
   #abandonLoad(): void {
-    const { url } = this.#load ?? { url: '' };
-    this.#rejectLoad(loadError('ERR_ABORTED', url));
+    if (this.#load) this.#rejectLoad(new LoadError('ERR_ABORTED', this.#load.url));
   }
 
   #rejectLoad(reason: Error): void {
@@ -239,80 +236,41 @@ export class Contents extends EventEmitter implements HostWebContents {
     this.#load = null;
   }
 
-  #fail(description: string, url: string): void {
-    const reason = loadError(description, url);
-    this.#rejectLoad(reason);
-    this.emit('did-fail-load', {}, reason.errno, description, url, true);
+  #fail(code: string, url: string): void {
+    const error = new LoadError(code, url);
+    this.#rejectLoad(error);
+    this.emit('did-fail-load', {}, error.errno, code, url, true);
   }
 
-  #crash(status: string, exitCode: number): void {
-    this.#mainContext = null;
-    this.#contexts.clear();
-    const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
-    this.#rejectLoad(new Error(`The page's process is gone: ${reason}`));
-    this.emit('render-process-gone', {}, { reason, exitCode });
+  #listen(session: Session, mainFrameId: string, link: PageLink): void {
+    session.on('Page.frameNavigated', ({ frame }) => {
+      link.frame(frame.id).url = frame.url;
+      if (frame.id === mainFrameId) this.#onNavigated(frame);
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      link.frame(frameId).url = url;
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === mainFrameId) this.#loading = true;
+    });
+    session.on('Page.loadEventFired', () => this.#onLoaded());
+    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (name === 'firstPaint' && frameId === mainFrameId) this.#onPaint();
+    });
+    session.on('Fetch.requestPaused', (request) => {
+      const mayGoOn = request.frameId !== mainFrameId || this.#mayLoad(request);
+      const { requestId } = request;
+      const answer = mayGoOn
+        ? session.send('Fetch.continueRequest', { requestId })
+        : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      answer.catch(() => {}); // The window has closed, or a newer navigation took this one's place.
+    });
+    session.on('Runtime.consoleAPICalled', (call) => this.#log(describeConsoleCall(call)));
+    session.on('Runtime.exceptionThrown', (thrown) => this.#log(describeException(thrown)));
+    session.on('Log.entryAdded', ({ entry }) => this.#log(describeLogEntry(entry)));
   }
 
-  destroy(): void {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
-    this.#mainContext = null;
-    this.#abandonLoad();
-    this.emit('destroyed');
-  }
-
-  // --- What the browser reports -------------------------------------------------------------------------------------
-
-  #listen(link: Session): void {
-    link.on('Page.frameNavigated', ({ frame }) => this.#onNavigated(frame));
-    link.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      this.#frameOf(frameId).url = url;
-    });
-    link.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === this.#mainFrameId) this.#loading = true;
-    });
-    link.on('Page.loadEventFired', () => this.#onLoaded());
-    link.on('Page.lifecycleEvent', ({ frameId, name }) => {
-      if (name !== 'firstPaint' || frameId !== this.#mainFrameId) return;
-      if (this.#painted || this.#isStillBlank()) return;
-      this.#painted = true;
-      this.emit('first-paint');
-    });
-    link.on('Fetch.requestPaused', (request) => void this.#onDocumentRequest(link, request));
-
-    link.on('Runtime.executionContextCreated', ({ context }) => {
-      const { isDefault, frameId }: { isDefault?: boolean; frameId?: string } = Object(context.auxData);
-      if (!isDefault || !frameId) return;
-      this.#contexts.set(context.id, this.#frameOf(frameId));
-      if (frameId === this.#mainFrameId) this.#mainContext = context.id;
-    });
-    link.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      this.#contexts.delete(executionContextId);
-      if (executionContextId === this.#mainContext) this.#mainContext = null;
-    });
-    link.on('Runtime.executionContextsCleared', () => {
-      this.#contexts.clear();
-      this.#mainContext = null;
-    });
-    link.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === this.#names.toHost) this.#onMessage(JSON.parse(payload), executionContextId);
-    });
-
-    link.on('Runtime.consoleAPICalled', (call) => this.#log(describeConsoleCall(call)));
-    link.on('Runtime.exceptionThrown', (thrown) => this.#log(describeException(thrown)));
-    link.on('Log.entryAdded', ({ entry }) => this.#log(describeLogEntry(entry)));
-  }
-
-  #frameOf(id: string): Frame {
-    const frame = this.#frames.get(id) ?? { url: '' };
-    this.#frames.set(id, frame);
-    return frame;
-  }
-
-  #onNavigated(frame: Protocol.Page.Frame): void {
-    const { id, url, unreachableUrl } = frame;
-    this.#frameOf(id).url = url;
-    if (id !== this.#mainFrameId) return;
+  #onNavigated({ url, unreachableUrl }: Protocol.Page.Frame): void {
     this.#showsErrorPage = unreachableUrl !== undefined;
     if (unreachableUrl !== undefined) {
       this.#fail(this.#failure, unreachableUrl);
@@ -324,9 +282,10 @@ export class Contents extends EventEmitter implements HostWebContents {
     this.#status = NO_HTTP_STATUS;
   }
 
-  /** The window has opened on a blank page, and the one that it is for comes next. */
-  #isStillBlank(): boolean {
-    return this.mainFrame.url === 'about:blank' && this.#load !== null && this.#load.url !== 'about:blank';
+  #onPaint(): void {
+    if (this.#painted || this.#isStillBlank()) return;
+    this.#painted = true;
+    this.emit('first-paint');
   }
 
   #onLoaded(): void {
@@ -337,20 +296,15 @@ export class Contents extends EventEmitter implements HostWebContents {
     this.#load = null;
   }
 
-  /** Sees every document before it is fetched and again when its answer arrives. */
-  async #onDocumentRequest(link: Session, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId, request, frameId, responseStatusCode, responseErrorReason } = paused;
-    const hasAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
-    const isMainFrame = frameId === this.#mainFrameId;
-    if (isMainFrame && hasAnswer) {
-      this.#status = /^https?:/.test(request.url) ? (responseStatusCode ?? NO_HTTP_STATUS) : NO_HTTP_STATUS;
-      if (responseErrorReason) this.#failure = errorName(responseErrorReason);
+  /** Asked for each document before it is fetched and again when its answer arrives. */
+  #mayLoad(paused: Protocol.Fetch.RequestPausedEvent): boolean {
+    const { request, responseStatusCode, responseErrorReason } = paused;
+    if (responseStatusCode === undefined && responseErrorReason === undefined) {
+      return this.#load !== null || this.#mayNavigate(request.url);
     }
-    const mayGoOn = !isMainFrame || hasAnswer || this.#load !== null || this.#mayNavigate(request.url);
-    const answer = mayGoOn
-      ? link.send('Fetch.continueRequest', { requestId })
-      : link.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    await answer.catch(() => {}); // The window has closed, or a newer navigation took this one's place.
+    if (responseErrorReason) this.#failure = errorName(responseErrorReason);
+    if (request.url.startsWith('http')) this.#status = responseStatusCode ?? NO_HTTP_STATUS;
+    return true;
   }
 
   #mayNavigate(url: string): boolean {
@@ -362,88 +316,14 @@ export class Contents extends EventEmitter implements HostWebContents {
     return !prevented;
   }
 
-  async #grantPermissions(url: string): Promise<void> {
-    const browser = await this.#surroundings.browser;
-    const isFile = url.startsWith('file:');
-    if (!isFile && !url.startsWith('http')) return;
-    const origin = isFile ? 'file:///' : new URL(url).origin;
-    for (const [permission, name] of Object.entries(PERMISSIONS)) {
-      const decide = (granted: boolean) => {
-        const setting = granted ? 'granted' : 'denied';
-        const asked = browser.session.send('Browser.setPermission', {
-          permission: { name },
-          setting,
-          origin,
-        });
-        asked.catch(() => {}); // An older browser may not know one of them, and then asks the user.
-      };
-      this.#permissionHandler?.(this, permission, decide, { requestingUrl: url, isMainFrame: true });
-    }
+  #onCrash({ status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
+    this.#link?.clear();
+    const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
+    this.#rejectLoad(new Error(`The page's process is gone: ${reason}`));
+    this.emit('render-process-gone', {}, { reason, exitCode: errorCode });
   }
 
-  #log(line: PageLogLine): void {
-    const { level, message, lineNumber, sourceId } = line;
-    const levels = ['debug', 'info', 'warning', 'error'];
-    this.emit('console-message', line, levels.indexOf(level), message, lineNumber, sourceId);
-  }
-
-  #watchHeartbeat(link: Session): void {
-    let answered = true;
-    const timer = setInterval(() => {
-      if (this.#destroyed) return clearInterval(timer);
-      if (this.#mainContext === null) return;
-      if (!answered) this.emit('unresponsive');
-      answered = false;
-      const beat = link.send('Runtime.evaluate', { expression: '0' });
-      void beat
-        .catch(() => {})
-        .then(() => {
-          answered = true;
-        });
-    }, HEARTBEAT_MS);
-    timer.unref();
-  }
-
-  // --- What the page says ---------------------------------------------------------------------------------------------
-
-  #onMessage(message: PageMessage, contextId: number): void {
-    switch (message.kind) {
-      case 'invoke':
-        return void this.#answer(contextId, message.id, () => {
-          const senderFrame = this.#contexts.get(contextId) ?? null;
-          return this.#surroundings.ipc.invoke(message.channel, { senderFrame, sender: this }, message.args);
-        });
-      case 'paths':
-        return void this.#answer(contextId, message.id, () => this.#readFilePaths(contextId));
-      case 'open':
-        this.#onOpen(message.url);
-        break;
-      case 'color-scheme':
-        this.#surroundings.onColorScheme(message.dark);
-        break;
-      case 'focus':
-      case 'window-changed':
-        this.emit(message.kind);
-    }
-  }
-
-  async #answer(contextId: number, id: number, job: () => unknown): Promise<void> {
-    try {
-      this.#tell(contextId, { kind: 'answer', id, value: await job() });
-    } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      this.#tell(contextId, { kind: 'failure', id, message });
-    }
-  }
-
-  #tell(executionContextId: number, message: HostMessage): void {
-    const told = this.#link?.send('Runtime.callFunctionOn', {
-      executionContextId,
-      functionDeclaration: '(name, message) => globalThis[name](message)',
-      arguments: [{ value: this.#names.fromHost }, { value: message }],
-    });
-    told?.catch(() => {}); // The document that wanted to know is gone.
-  }
+  // --- What the page does ---------------------------------------------------------------------------------------------
 
   #onOpen(url: string): void {
     const answer = this.#openHandler({ url });
@@ -452,34 +332,37 @@ export class Contents extends EventEmitter implements HostWebContents {
     }
   }
 
-  /** The page has laid the files that it means under a name that only shim and host know. */
-  async #readFilePaths(contextId: number): Promise<string[]> {
-    if (!this.#link) return [];
-    const { result } = await this.#link.send('Runtime.evaluate', {
-      expression: `globalThis[${JSON.stringify(this.#names.files)}]`,
-      contextId,
-    });
-    const { result: properties } = await this.#link.send('Runtime.getProperties', {
-      objectId: result.objectId ?? '',
-      ownProperties: true,
-    });
-    const files = properties.filter(({ name }) => /^\d+$/.test(name));
-    const link = this.#link;
-    return Promise.all(
-      files.map(async ({ value }) => {
-        const { path } = await link.send('DOM.getFileInfo', { objectId: value?.objectId ?? '' });
-        return path;
-      }),
-    );
+  /** The browser can't ask the host when a page wants something, so the host decides as soon as the page is there. */
+  async #grantPermissions(url: string): Promise<void> {
+    const { session } = await this.#surroundings.browser;
+    const origin = url.startsWith('file:') ? 'file:///' : new URL(url).origin;
+    for (const [permission, name] of Object.entries(PERMISSIONS)) {
+      const decide = (granted: boolean) => {
+        const setting = granted ? 'granted' : 'denied';
+        const set = session.send('Browser.setPermission', { permission: { name }, setting, origin });
+        set.catch(() => {}); // An older browser may not know one of them, and then asks the user.
+      };
+      this.#permissionHandler?.(this, permission, decide, { requestingUrl: url, isMainFrame: true });
+    }
   }
-}
 
-function errorName(reason: Protocol.Network.ErrorReason): string {
-  return `ERR${reason.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`;
-}
+  #log(line: PageLogLine): void {
+    const { level, message, lineNumber, sourceId } = line;
+    this.emit('console-message', line, LOG_LEVELS.indexOf(level), message, lineNumber, sourceId);
+  }
 
-function loadError(description: string, url: string): Error & { errno: number; code: string } {
-  const errno = ERROR_CODES[description] ?? -2;
-  const error = new Error(`${description} (${errno}) loading '${url}'`);
-  return Object.assign(error, { errno, code: description });
+  #watchHeartbeat(session: Session): void {
+    let answered = true;
+    const timer = setInterval(() => {
+      if (this.#destroyed) return clearInterval(timer);
+      if (!this.#link?.isUp) return;
+      if (!answered) this.emit('unresponsive');
+      answered = false;
+      const beat = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+      void beat.then(() => {
+        answered = true;
+      });
+    }, HEARTBEAT_MS);
+    timer.unref();
+  }
 }

@@ -24,15 +24,11 @@ export function createChromiumPlatform(options: PlatformOptions): HostPlatform &
   const { appFolder, executable, headless, answers, recordPath } = options;
   const { dialog, allClosed } = createDialogs({ headless: () => app.headless, answers });
   const app = new ChromiumApp({ appFolder, executable, headless, beforeExit: allClosed });
-  const nativeTheme = { shouldUseDarkColors: true };
 
   const surroundings: Omit<ContentsSurroundings, 'openChildWindow'> = {
     browser: app.browser,
     ipc: new ChromiumIpc(),
     userAgentSuffix: () => app.userAgentFallback,
-    onColorScheme: (dark) => {
-      nativeTheme.shouldUseDarkColors = dark;
-    },
   };
 
   class BrowserWindow extends ChromiumWindow {
@@ -53,7 +49,7 @@ export function createChromiumPlatform(options: PlatformOptions): HostPlatform &
     ipcMain: surroundings.ipc,
     dialog,
     shell: createShell({ recordPath }),
-    nativeTheme,
+    nativeTheme: { shouldUseDarkColors: true },
     crashReporter: { start() {} },
     safeStorage: {
       isEncryptionAvailable: () => false,

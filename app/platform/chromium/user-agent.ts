@@ -4,7 +4,7 @@ const SYSTEM_NAMES: Readonly<Record<string, string>> = { win32: 'Windows', darwi
 
 /** The browser's own user agent with a suffix, and the details that it would otherwise drop with its own text. */
 export function describeUserAgent(
-  { userAgent, product }: Protocol.Browser.GetVersionResponse,
+  { userAgent, product }: Pick<Protocol.Browser.GetVersionResponse, 'userAgent' | 'product'>,
   suffix: string,
 ): Protocol.Emulation.SetUserAgentOverrideRequest {
   const version = product.split('/')[1] ?? '';

@@ -3,9 +3,7 @@ export type PageMessage =
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'paths'; id: number }
   | { kind: 'open'; url: string }
-  | { kind: 'focus' }
-  | { kind: 'window-changed' }
-  | { kind: 'color-scheme'; dark: boolean };
+  | { kind: 'focus' | 'window-changed' };
 
 export type HostMessage =
   | { kind: 'answer'; id: number; value: unknown }

@@ -73,10 +73,6 @@ function watchWindow(tell: (message: PageMessage) => void): void {
   addEventListener('focus', () => tell({ kind: 'focus' }));
   addEventListener('resize', () => tell({ kind: 'window-changed' }));
   document.addEventListener('visibilitychange', () => tell({ kind: 'window-changed' }));
-  const scheme = matchMedia('(prefers-color-scheme: dark)');
-  const tellScheme = () => tell({ kind: 'color-scheme', dark: scheme.matches });
-  scheme.addEventListener('change', tellScheme);
-  tellScheme();
 }
 
 /** The browser would open them with tabs and address bar; the host decides what becomes of them. */
