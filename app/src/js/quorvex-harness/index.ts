@@ -1,5 +1,5 @@
 import type { QuorvexHarnessApi } from '../core/hub/harness.ts';
-import type { Hub } from '../core/hub.ts';
+import type { WebSocketManagerApi } from '../core/hub/link.ts';
 import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
 import type { CommandResult } from './command.ts';
 import type { FileRequest } from './file-requests.ts';
@@ -7,6 +7,11 @@ import { loadOnce, loadRunnerBundle } from './load-runner.ts';
 import type { HarnessParser } from './parser.ts';
 import { DEFAULT_TIMEOUT_MS, readRequest } from './request.ts';
 import type { HarnessRunner } from './runner-bundle.ts';
+
+/** All that the harness uses of the hub. */
+interface HarnessHub {
+  readonly wsManager: Pick<WebSocketManagerApi, 'send'>;
+}
 
 interface PendingOperation {
   resolve(answer: unknown): void;
@@ -21,7 +26,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
   private readonly loadHarnessParser: () => Promise<HarnessParser>;
 
   constructor(
-    private readonly hub: Pick<Hub, 'wsManager'>,
+    private readonly hub: HarnessHub,
     loadBundle: () => Promise<HarnessRunner> = loadRunnerBundle,
   ) {
     this.loadShellRunner = loadOnce(loadBundle);

@@ -78,9 +78,13 @@ export class MemoryFiles {
         for (const inside of this.below(absolute)) this.nodes.delete(inside);
         this.nodes.delete(absolute);
         return {};
-      case 'rename':
-        this.move(absolute, this.resolve(request.workdir, request.target_path));
+      case 'rename': {
+        const target = this.resolve(request.workdir, request.target_path);
+        if (this.nodes.get(target) === null) throw new Error(`${request.target_path}: Is a directory`);
+        this.checkParent(target, request.target_path);
+        this.move(absolute, target);
         return {};
+      }
     }
   }
 

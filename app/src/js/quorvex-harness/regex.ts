@@ -68,7 +68,8 @@ function compileByUnit(source: string, flags: string): Expression {
   try {
     return new Expression(source, flags);
   } catch (error) {
-    throw new PatternError(error instanceof Error ? error.message : '');
+    // The engine puts the pattern, as it runs it, before the fault.
+    throw new PatternError(error instanceof Error ? error.message.split(`/g${flags}: `).pop() : '');
   }
 }
 

@@ -55,7 +55,7 @@ testCommands(FILES, [
   ['cat empty.txt | grep -c fig', '0\n', '', 1],
   ['grep fig nosuch || echo none', '', 'nosuch: No such file or directory\n', 1],
   ["grep 'f(x)|print' main.lua", 'print(a)\n'],
-  ["grep '(' main.lua", '', 'grep: Invalid regular expression: /(/g: Unterminated group\n', 2],
+  ["grep '(' main.lua", '', 'grep: Unterminated group\n', 2],
   ["grep -o 'a*' fruit.txt", 'a\na\n'],
   ['grep -ov a fruit.txt', 'fig\n\nfig\nfig\n'],
   ['grep -lc fig fruit.txt main.lua', 'fruit.txt\nmain.lua:0\n'],

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { prepareCommand } from './prepare.ts';
+
+test.each([
+  ['cat C:\\Users\\me\\a.lua', "cat 'C:\\Users\\me\\a.lua'"],
+  ['cd C:/game; cat <D:\\a|wc', "cd 'C:/game'; cat <'D:\\a'|wc"],
+  ["cat C:\\it's", "cat 'C:\\it'\\''s'"],
+  ['X=C:\\tmp --out=C:\\tmp $PATH:/usr/bin', 'X=C:\\tmp --out=C:\\tmp $PATH:/usr/bin'],
+  [`echo 'C:\\a' "x\\" C:\\b" C:\\c`, `echo 'C:\\a' "x\\" C:\\b" 'C:\\c'`],
+  // An apostrophe in a comment or a here-document opens no quotes, and paths there are text.
+  ["echo # don't touch C:\\a\ncat C:\\b", "echo # don't touch C:\\a\ncat 'C:\\b'"],
+  ["cat <<EOF\nit's C:\\a\nEOF\ncat C:\\b", "cat <<EOF\nit's C:\\a\nEOF\ncat 'C:\\b'"],
+  ['cat <<-"A B" <<C\nC:\\a\n\tA B\nC:\\c\nC\nC:\\d', 'cat <<-"A B" <<C\nC:\\a\n\tA B\nC:\\c\nC\n\'C:\\d\''],
+  ['echo $((1<<2))\ncat C:\\b <<< C:\\c', "echo $((1<<2))\ncat 'C:\\b' <<< 'C:\\c'"],
+])('%s', (text, prepared) => {
+  expect(prepareCommand(text)).toBe(prepared);
+});

@@ -1,0 +1,177 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
+/** What the interpreter does in its own way; `test/harness-bash.test.ts` compares it with Bash. */
+import { describe, expect, test } from 'vitest';
+import { createTestShell, testCommands } from './test-kit.ts';
+
+const FILES = { 'a.txt': 'one\ntwo\n', 'b.lua': 'return 1\n', 'src/c.lua': 'local x\n', '.env': 'k\n' };
+
+describe('words', () => {
+  testCommands(FILES, [
+    // Nothing is split, not even into no word at all.
+    ['x="a b"; for i in $x; do echo "[$i]"; done', '[a b]\n'],
+    ['echo $UNSET x; echo "$@" y', ' x\n y\n'],
+    ["echo '$HOME' ~ {a,b} <(ls) @(a|b)", '$HOME ~ {a,b} ProcSubst ExtGlob\n'],
+    ['x=a.txt; echo ${x%.txt} ${x/a/b} ${x:1:2} ${!x}', 'a.txt a.txt a.txt a.txt\n'],
+    ['n=0; x=1; echo ${x:-$((n++))}; echo $n', '1\n1\n'],
+    ['x=$(exit 3; echo no); echo "[$x] $?"', '[] 0\n'],
+    ['v=$(frob); echo "[$v]"', '[]\n'],
+    // A pattern finds hidden files too, and in a quoted word it is text.
+    ['echo *; echo *.none; echo "src"/*', '.env a.txt b.lua src\n*.none\nsrc/*\n'],
+    ['echo src\\*.lua C:\\a\\b a\\\\b', 'src/c.lua C:\\a\\b a\\\\b\n'],
+    ['cat <<\\EOF\n$HOME|$x|\nEOF', '||\n'],
+  ]);
+  test('a failed check of a variable ends the run and loses its output', async () => {
+    expect(await createTestShell().run('echo a; echo ${x:?}')).toMatchObject({
+      stdout: '',
+      stderr: 'x: parameter null or not set\n',
+      exitCode: 1,
+    });
+  });
+});
+
+describe('arithmetic', () => {
+  testCommands({}, [
+    ['echo $((5 / 0)) $((5 % 0)) $((010)) $((1 ? 2 : 3)) $((2 ** -1))', '0 0 10 0 0\n'],
+    [
+      'echo $((10 ** 400)) $((1 << 32)) $((2147483647 + 1)) $(((2147483647 + 1) | 0))',
+      'Infinity 1 2147483648 -2147483648\n',
+    ],
+    ['x="1+2"; echo $((x)) $((x += 1)) $x $((a$x))', '0 1 1 0\n'],
+    ['x=5; ((x /= 0)); echo $? $x; let "x = 3"; echo $? $x', '1 0\n1 0\n'],
+  ]);
+});
+
+describe('conditions', () => {
+  testCommands(FILES, [
+    // Quotes don't protect a pattern here, while `test` knows no patterns.
+    ['[[ abc == "a*" ]] && echo 1; test abc = "a*" || echo 2', '1\n2\n'],
+    [
+      '[[ abc =~ "(" ]]; echo $?; [[ a.c =~ ^a\\.c\\$ ]]; echo $?; [[ "a.c$" =~ ^a\\.c\\$ ]] && echo 3',
+      '1\n1\n3\n',
+    ],
+    ['test ! a = b -o a = a; echo $?; test 3 -lt 2.9; echo $?; test abc -eq 0; echo $?', '1\n1\n0\n'],
+    ['[ -x a.txt ] && [[ -L a.txt ]] && echo there; [ -e "" ]; echo $?', 'there\n1\n'],
+    ['[ 1 -eq 1; echo $?; [; echo $?; [ ]; echo $?', '2\n2\n1\n', '[: missing ]\n[: missing ]\n'],
+  ]);
+});
+
+describe('control flow', () => {
+  testCommands(FILES, [
+    ['(exit 3); echo b', '', '', 3],
+    ['eval "exit 5"; echo "after $?"; eval "break"; echo never', 'after 5\n'],
+    ['exit 3 | cat; echo on; echo | exit 4; echo off', 'on\n', '', 4],
+    ['if exit 3; then echo then; else echo else; fi', 'else\n'],
+    ['f() { local v=1; echo "[$1]"; }; f a; echo $v', '[]\n1\n'],
+    ['f() { echo $X; X=2; }; X=1 f; echo "[$X]"', '1\n[]\n'],
+    ['printf \'a\\nb\\n\' | { read x; read y; echo "$x|$y"; }', 'a|\n'],
+    ['echo x | read v; echo $v; (v=2; cd src); echo $v; pwd', 'x\nx\n/work\n'],
+    ['frob |& cat; frob | cat', 'frob: command not supported\n', 'frob: command not supported\n'],
+    [
+      'time ls; coproc ls; echo on',
+      'on\n',
+      'unsupported shell node: TimeClause\nunsupported shell node: CoprocClause\n',
+    ],
+    [
+      'false & echo $?; function constructor { echo f; }; constructor; toString',
+      '1\nf\n',
+      'toString: command not supported\n',
+      127,
+    ],
+    ['cat nope || echo none', '', 'nope: No such file or directory\n', 1],
+    ['echo a; if', '', 'quorvex-harness.sh:1:9: "if" must be followed by a statement list\n', 2],
+  ]);
+});
+
+describe('redirections', () => {
+  testCommands(FILES, [
+    ['> new; ls new', '', "ls: cannot access 'new': No such file or directory\n", 2],
+    [
+      'frob > o 2>&1; cat o; frob 2>&1 > o; cat o',
+      'frob: command not supported\nfrob: command not supported\n',
+    ],
+    ['cat <> a.txt; echo $?', '2\n', 'unsupported redirect: redirect(57)\n'],
+    [
+      'echo a > NUL; echo b >&-; echo c >&1; echo d >&7; echo $?; echo e >&o; cat o',
+      'c\n1\ne\n',
+      '7: Bad file descriptor\n',
+    ],
+    ['cat < a.txt < b.lua; x=1 > o; ls o', 'return 1\no\n'],
+    ['echo x > o 2> o; cat o', 'x\n'],
+    ['cat <<-EOF\n\t\\$x \\"\n\t\t$((1+1))\\\\\n\tEOF', '$x \\"\n2\\\n'],
+  ]);
+
+  test('the empty path is never sent', async () => {
+    const { run, files } = createTestShell(FILES);
+    expect(await run('rm -rf "$UNSET"; echo a > "$UNSET"')).toMatchObject({
+      stderr: 'No such file or directory\n',
+      exitCode: 1,
+    });
+    expect(files.requests).toEqual([]);
+  });
+});
+
+describe('wrappers', () => {
+  testCommands(FILES, [
+    [
+      'command -v cat nosuch; command -v nosuch; echo $?; command command ls; echo $?',
+      'cat\n1\n127\n',
+      'command: command not supported\n',
+    ],
+    ['env FOO=1 printenv FOO; printenv FOO; env FOO=2 | grep FOO; echo "[$FOO]"', '1\nFOO=2\n[]\n'],
+    [
+      "printf 'a\\nb\\n' | xargs -I{} echo x{}y{}; printf 'a b' | xargs; printf '' | xargs echo no",
+      'xaya\nxbyb\na b\n',
+    ],
+    [
+      "printf '$&\\n' | xargs -I{} echo '<{}>'; echo x | xargs -L 1 echo; echo $?",
+      '<$&>\n127\n',
+      '1: command not supported\n',
+    ],
+    [
+      'cmd /C TYPE a.txt; CMD.EXE /c type a.txt b.lua; type b.lua; cmd /c dir; echo $?',
+      'one\ntwo\none\ntwo\nreturn 1\nreturn 1\n127\n',
+      'cmd: command not supported\n',
+    ],
+    ['exit abc', '', '', 2],
+    ['exit 300', '', '', 44],
+    ['exit -1', '', '', 0],
+  ]);
+});
+
+describe('limits', () => {
+  test('the response is cut, while pipes, files and variables get everything', async () => {
+    const { run, files } = createTestShell({ big: 'é'.repeat(50) }, { maxOutputBytes: 9 });
+    expect(await run('cat big; true')).toMatchObject({ stdout: 'éééé\uFFFD', truncated: true });
+    expect(await run('cat big | wc -c; x=$(cat big); echo ${#x}')).toMatchObject({
+      stdout: '100\n50\n',
+      truncated: false,
+    });
+    await run('for i in 1 2; do cat big; done > copy');
+    expect(files.snapshot().copy).toHaveLength(100);
+  });
+
+  test.each([
+    ['while true; do echo text; done', 'harness execution timed out\n', 124],
+    ['f() { f; }; f', 'maximum nesting level exceeded (200)\n', 1],
+    ['x=text; while true; do x="$x$x"; done', 'word or variable too long\n', 1],
+    [`${'( '.repeat(5_000)}ls${' )'.repeat(5_000)}`, 'command line is nested too deeply\n', 2],
+    [`echo $((1${'+1'.repeat(5_000)}))`, 'command line is nested too deeply\n', 2],
+  ])('%s ends cleanly', async (line, stderr, exitCode) => {
+    const { run } = createTestShell({}, { timeoutMs: 300 });
+    expect(await run(line)).toMatchObject({ stdout: '', stderr, exitCode });
+  });
+
+  test('a sleep beyond the deadline keeps the output before it', async () => {
+    const { run } = createTestShell({}, { timeoutMs: 50 });
+    expect(await run('echo a; sleep 9; echo b')).toMatchObject({
+      stdout: 'a\n',
+      exitCode: 124,
+      timedOut: true,
+    });
+  });
+
+  test('thousands of commands in one chain run', async () => {
+    const { stdout } = await createTestShell().run(`true${' && true'.repeat(3_000)} && echo end`);
+    expect(stdout).toBe('end\n');
+  });
+});

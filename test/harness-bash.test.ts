@@ -1,0 +1,115 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
+import { spawnSync } from 'node:child_process';
+import { describe, expect, test } from 'vitest';
+import { runInBash, runInHarness } from './beside-bash.ts';
+
+/** The shell harness beside Bash and the GNU tools: what a line prints, answers and leaves in the folder. */
+const FILES = {
+  'a.txt': 'one\ntwo\nthree\n',
+  'b.lua': 'local x = 1\nprint(x)\n',
+  csv: 'a,b,c\n1,2,3\n',
+  'empty/': '',
+  nums: '3\n10\n2\n2\n',
+  'sp ace.txt': 'q\n',
+  'src/deep/n.lua': 'local y\n',
+  'src/m.lua': 'local M = {}\nfunction M.go()\n  return 1\nend\nreturn M\n',
+};
+
+const SAME = [
+  // words
+  `echo "a  b" 'c $HOME' "$UNSET|" a\\ b a\\'b \\$x "\\$x \\" \\\\ \\q" 'it'\\''s' $'a\\tb\\x41'`,
+  'x=a.txt; x+=.bak; echo $x ${x}y ${#x} "$x" ${y:-def} ${y-def} ${x:+alt} ${z:=9} $z',
+  'x=; echo "[${x:-e}][${x-e}][${x:+e}][${x+e}]"',
+  'x=$(printf "a\\n\\n\\n"); echo "[$x]" `echo back` "$(cat a.txt)"',
+  'echo *.txt; echo src/*; echo */*.lua; echo *.none [ab].* "*" \\*.txt',
+  'cat <<EOF\nx=$((1+2)) $(echo sub) \\$y \\\\ "q" \\"\nEOF',
+  "cat > new.lua <<'EOF'\nlocal s = \"$HOME\" -- it's\nEOF\ncat new.lua",
+  'cat <<-EOF\n\t\ttabs\n\tEOF\ncat <<< "a b"',
+  // arithmetic and conditions
+  'echo $((1+2*3)) $(((1+2)*3)) $((7/2)) $((-7/2)) $((-7%3)) $((2**3**2)) $((-2**2)) $((10-3-2))',
+  'echo $((5>3)) $((1&&0)) $((0||2)) $((!5)) $((~5)) $((6&3|8^1)) $((1<<4>>2)) $((0x1f)) $((1,2))',
+  'i=5; echo $((i++)) $((++i)) $((i--)) $i $((i+=3)) $((i<<=1)) $i; ((i>99)); echo $?; let j=i/2; echo $j',
+  '[[ abc == a* && abc != b* ]] && echo 1; [[ "" && x || y ]] && echo 2; [[ ! "" && x ]] && echo 3',
+  '[[ abc =~ ^a.c$ ]] && echo 1; [[ a < b ]] && echo 2; [[ 10 -gt 9 ]] && echo 3; [[ (a || "") && "" ]] || echo 4',
+  '[ -f a.txt -a -d src ] && [ ! -e nope ] && [ -s a.txt ] && [ -z "$UNSET" -o a = b ] && echo yes',
+  // control flow
+  'true || echo a && echo b; false && echo c || echo d; ! true; echo $?; false; echo $?; nosuch; echo $?',
+  'if [ -e nope ]; then echo 1; elif [[ -d src ]]; then echo 2; else echo 3; fi; if false; then :; fi; echo $?',
+  'for ((i=0;i<5;i++)); do ((i==1)) && continue; ((i==3)) && break; echo $i; done; echo $i',
+  'for i in 1 2; do for j in a b; do [ $j = b ] && continue 2; echo $i$j; done; done',
+  'for i in 1 2 3; do for j in a b; do break 2; done; echo never; done; echo end',
+  'i=0; until [ $i -ge 3 ]; do i=$((i+1)); echo $i; done | tail -1',
+  'case b in a) echo 1 ;& b) echo 2 ;& c) echo 3 ;; d) echo 4 ;; esac; case b in a|b) echo 1 ;;& b*) echo 2 ;; esac',
+  'case \'?\' in \\?) echo 1;; esac; case a in \\?) echo 2;; [a-c]) echo 3;; esac; case "a/b" in a*) echo 4;; esac',
+  'f() { x=2; return 4; }; x=1; f; echo $? $x; g() { h; }; h() { echo late; }; g',
+  'while IFS= read -r line; do echo "[$line]"; done < a.txt; read a b <<< "one two three"; echo "$b"',
+  "printf 'a b c\\n' | { read x y; echo \"$x|$y\"; }; eval 'v=5; echo $v'; echo $v",
+  'X=1 printenv X; echo "[$X]"; export A=1; unset A; echo "[$A]"; echo a; exit 3; echo b',
+  'cd src && ls && cd deep; cat ../../a.txt; cd nope 2> /dev/null || echo failed',
+  // redirections and pipes
+  'echo a > o; echo b >> o; cat < o; : > o; cat o; { echo out; ls nope; } &> all; wc -l < all',
+  'ls nope > both 2>&1; wc -l < both; ls nope 2>&1 | wc -l; ls nope 2>/dev/null; echo $?; echo err >&2',
+  'echo hi | tee t1 t2 | cat - a.txt; echo hi | tee -a t1 > /dev/null; cat t1 t2',
+  "echo one; # don't\necho a#b \\\n  c &&\n  echo d",
+  // files
+  'mkdir -p p/q/r && touch p/q/z && ls p/q; cp a.txt c.txt; mv b.lua d.lua; rm a.txt; rm -r src; rm -f nope; ls',
+  'rm -rf "$UNSET" $UNSET/nothing; ls; ls nope; echo $?',
+  'find . -name "*.lua" | sort; find src -type f | wc -l; find . -maxdepth 1 -type d | sort; find src -mindepth 2',
+  'basename src/m.lua .lua; basename /a/b/; dirname src/m.lua; dirname a; dirname /a; dirname /; dirname a/b/',
+  'find . -name "*.lua" -type f | sort | while read -r f; do echo "== $f"; head -n 1 "$f"; done',
+  'find src -type f | sort | xargs cat | wc -l; ls src | xargs -I{} echo "<{}>"',
+  // search
+  'grep -rn local src | sort; grep -rl local . | sort; grep -c local b.lua src/m.lua; grep zzz a.txt; echo $?',
+  "grep -v two a.txt; grep -in ONE a.txt; grep -E 'one|two' a.txt; grep 'one\\|two' a.txt; grep -o 't[a-z]*' a.txt",
+  'grep -A1 one a.txt; grep -B1 -n three a.txt; grep -w on a.txt; echo $?; grep -F M.go src/m.lua; grep -m1 t a.txt',
+  'cat a.txt | grep -n t; : | grep x; echo $?; grep -q two a.txt && echo found; grep -h o a.txt csv; grep -L one a.txt csv',
+  // filters
+  'sort nums; sort -n nums; sort -rn nums; sort -u nums; sort nums | uniq -c; sort nums | uniq -d',
+  'head -n 2 a.txt; head -1 a.txt; tail -n 2 a.txt; tail -n +2 a.txt; head -c 5 a.txt; tail -c 4 a.txt',
+  "cut -d, -f1,3 csv; cut -c1-2 a.txt; tr a-z A-Z < a.txt; tr -d '\\n' < a.txt; echo 'a   b' | tr -s ' '; nl a.txt",
+  'wc -l a.txt; wc -l < a.txt; cat a.txt | wc -c; echo a b c | wc -w',
+  'echo -n a; echo -e "b\\tc"; echo "a\\nb"; printf "%s-%s\\n" a b; printf "%d%%\\n" 3; sleep 0; pwd | wc -l',
+];
+
+const DIFFERENT = [
+  ['for f in $(ls src); do echo "- $f"; done', 'nothing is split at white space'],
+  ['echo $UNSET x', 'an expansion without text is an empty argument'],
+  ['echo ~ {a,b} ${x%.txt}', 'no tilde, no braces, and a parameter is never cut or replaced'],
+  ['touch .x; echo *', 'a pattern matches hidden files too'],
+  ['echo "src"/*', 'a word with a quoted part is no pattern'],
+  ['[[ "a*" == "a*" && abc != "a*" ]]', 'quotes protect no pattern'],
+  ['echo a\\\\b', 'a backslash stays outside quotes, since it separates folders'],
+  ['echo $((010)) $((1 ? 2 : 3)); ((1 / 0))', 'arithmetic is decimal, knows no choice and never fails'],
+  ['x="1+2"; echo $((x))', 'a variable holds a number, no expression'],
+  ['f() { echo "$1"; }; f a', 'functions see no arguments'],
+  ['f() { local v=1; }; f; echo "$v"', 'every variable is global'],
+  ['(exit 3); echo on', 'an exit in a group ends the script'],
+  ['eval "exit 3"; echo on', 'an exit in an eval ends only that'],
+  ['set -e; false; echo on', 'shell options have no effect'],
+  ['(cd src); ls src; echo x | read v; echo "$v"', 'the stages of a pipe run in this shell'],
+  ['printf "a\\nb\\n" | { read x; read y; echo "$y"; }', 'only the first command of a group gets its input'],
+  ['> new', 'redirections alone do nothing'],
+  ['cat a.txt >| new', 'of the redirections only the common ones are known'],
+  ['time ls; seq 3', 'only the commands of the table exist'],
+  ['cat nope; echo on', 'a file that cannot be read ends the run'],
+  ['cat -n a.txt', 'cat takes every argument for a file'],
+  ['ls nums a.txt', 'ls lists every operand under its name, in the order given'],
+  ['wc a.txt nums', 'wc neither pads nor adds up'],
+  ['cut -d, -f2- csv', 'cut knows no open ranges'],
+  ['printf "%s\\n" a b; printf "%5d\\n" 3', 'printf uses its format once and knows no widths'],
+  ['while IFS=, read -r a b; do echo "$a"; done < csv', 'read splits at white space alone'],
+  ['echo a b | xargs -n 1 echo', 'xargs runs its command once'],
+  ["grep 'x)$' b.lua", 'a bare parenthesis groups in basic patterns too'],
+  ['find . -iname "*.LUA"; find . -name csv -delete', 'find refuses what it does not know'],
+  ['mv a.txt src', 'mv renames, and cp writes, to exactly the path given'],
+] as const;
+
+describe.skipIf(spawnSync('bash', ['--version']).error)('beside Bash', () => {
+  test.each(SAME)('the same: %s', async (line) => {
+    expect(await runInHarness(FILES, line)).toEqual(runInBash(FILES, line));
+  });
+
+  test.each(DIFFERENT)('%s: %s', async (line) => {
+    expect(await runInHarness(FILES, line)).not.toEqual(runInBash(FILES, line));
+  });
+});
