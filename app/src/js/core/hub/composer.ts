@@ -66,16 +66,14 @@ export interface ChatModelMigration extends CreditsDefaultMigration {
   provider: ProviderId;
 }
 
-/** Operations of the hub that belong to composer and model selection. */
-export interface SelectionOperations {
+/** The composer's choice of provider, model and effort. */
+export interface ModelSelectionOperations {
   updateModelSelection(patch: Partial<ModelSelection>): void;
   updateCredits(patch: Partial<Credits>): void;
   initModelSelectionPersistence(): void;
   getChatProvider(chat: Chat | null | undefined, fallback?: string): ProviderId;
   setModelProvider(provider: string): void;
   coerceModelForProvider(provider: string, model: string): string;
-  coerceQuorvexCreditsModel(model: string): string;
-  getQuorvexCreditsModels(): ModelCatalogEntry[];
   getSupportedReasoningLevelsForModel(model?: string, options?: RouteOption): ReasoningLevel[];
   getVisibleReasoningLevelsForModel(model?: string, options?: RouteOption): ReasoningLevel[];
   /** Empty when the model doesn't offer the level. */
@@ -91,32 +89,60 @@ export interface SelectionOperations {
   getEffectiveCodexPlaytestSubagentModelPreference(): string;
   setCodexPlaytestSubagentModelPreference(value: string): void;
   toggleCodexFastInfoTip(): void;
+}
+
+/** What the managed route offers, and how selections and chats come onto it. */
+export interface ManagedRouteOperations {
+  coerceQuorvexCreditsModel(model: string): string;
+  getQuorvexCreditsModels(): ModelCatalogEntry[];
+  /** Brings the selection onto the managed route; gives the model that is selected then. */
+  applyQuorvexCreditsDefaultModel(options?: {
+    migration?: CreditsDefaultMigration;
+    updateActiveChat?: boolean;
+  }): string;
   setPendingQuorvexCreditsDefaultMigration(migration?: CreditsDefaultMigration | null): void;
   applyPendingQuorvexCreditsDefaultMigration(): boolean;
   migrateLegacyQuorvexCreditsChat(chat: Chat): ChatModelMigration | null;
   setQuorvexCreditsRoutePriority(value: RoutePriority | string): void;
   /** The cost record of a new turn on the route in force; what a chat's own turn stored is `getStoredTurnActionCostMeta`. */
   getTurnActionCostMeta(): TurnCostMeta;
+}
 
+export interface ContextUsageOperations {
   renderComposerContextUsage(chat?: Chat | null): void;
   updateChatContextUsage(chat: Chat, reading: unknown): ContextWindowUsage | null;
   clearChatContextUsage(chat: Chat | null, options?: { persist?: boolean; rerender?: boolean }): boolean;
+}
 
+export interface ComposerImageOperations {
   renderComposerImagePreview(): void;
   addComposerImages(files: Iterable<File>): Promise<void>;
   handleComposerPaste(event: ClipboardEvent): void;
   handleComposerFileSelection(event: Event): void;
+}
 
+export interface PromptDraftOperations {
   loadPromptStash(): void;
   stashPromptDraft(chatId: string | null | undefined, text: string): void;
   savePromptStash(): void;
   markPromptStashDirty(): void;
   getRestorablePromptDraft(chatId: string): string;
+}
 
+export interface AnnouncementOperations {
   closeAstraAnnouncement(): void;
   closeFable51Announcement(): void;
   selectAstraAndCloseAnnouncement(): void;
   selectFable51AndCloseAnnouncement(): void;
 }
+
+/** Operations of the hub that belong to composer and model selection. */
+export interface SelectionOperations
+  extends ModelSelectionOperations,
+    ManagedRouteOperations,
+    ContextUsageOperations,
+    ComposerImageOperations,
+    PromptDraftOperations,
+    AnnouncementOperations {}
 
 export type ComposerImageStash = Map<string, ImageAttachment[]>;

@@ -1,0 +1,25 @@
+/** Everything the hub offers for the composer: one object from the modules that build it. */
+import type { AnnouncementOperations, SelectionOperations } from '../core/hub/composer.ts';
+import type { Hub } from '../core/hub.ts';
+import { composerImages } from './composer-images.ts';
+import { contextUsage } from './context-usage.ts';
+import { managedRoute } from './managed-route.ts';
+import { modelSelection } from './model-selection.ts';
+import { promptDrafts } from './prompt-drafts.ts';
+
+/** No model is announced yet, so there is nothing to close. */
+const announcements: AnnouncementOperations = {
+  closeAstraAnnouncement() {},
+  closeFable51Announcement() {},
+  selectAstraAndCloseAnnouncement() {},
+  selectFable51AndCloseAnnouncement() {},
+};
+
+export const selectionOperations: SelectionOperations & ThisType<Hub> = {
+  ...modelSelection,
+  ...managedRoute,
+  ...contextUsage,
+  ...composerImages,
+  ...promptDrafts,
+  ...announcements,
+};
