@@ -1,6 +1,7 @@
 // Builds the application into `build/app/` (or, with --packaged, into `build/packaged/` for the installers).
 // What runs only from a checkout lies beside it: `build/dev/` (the stand-in for Electron) and `build/peers/`.
-import { existsSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { performance } from 'node:perf_hooks';
@@ -31,6 +32,13 @@ const inRoot = (path) => join(ROOT, path);
 
 /** @param {boolean} packaged the names that `app/build-constants.d.ts` declares */
 const constants = (packaged) => ({ PACKAGED_BUILD: String(packaged) });
+
+/** Tells builds of the page apart, since the app origin may serve a newer one than the installed host has. */
+function pageBuildName() {
+  const { version } = JSON.parse(readFileSync(inRoot('package.json'), 'utf8'));
+  const { stdout } = spawnSync('git', ['rev-parse', '--short', 'HEAD'], { cwd: ROOT, encoding: 'utf8' });
+  return [version, stdout?.trim()].filter(Boolean).join('-');
+}
 
 /**
  * Null when the sources are broken, which esbuild has then explained.
@@ -66,7 +74,7 @@ function bundlePage(packaged) {
     format: 'iife',
     platform: 'browser',
     target: 'chrome130',
-    define: constants(packaged),
+    define: packaged ? { __QUORVEX_UI_BUILD__: JSON.stringify(pageBuildName()) } : {},
     minify: packaged,
     sourcemap: packaged ? false : 'linked',
     assetNames: 'files/[name]-[hash]',
