@@ -112,9 +112,7 @@ export class ShellRunner extends FileRequests {
   wait(milliseconds: number): Promise<boolean> {
     const untilDeadline = Math.max(0, this.deadlineAt - Date.now());
     const inTime = milliseconds < untilDeadline;
-    return new Promise((resolve) =>
-      setTimeout(() => resolve(inTime), inTime ? milliseconds : untilDeadline),
-    );
+    return new Promise((resolve) => setTimeout(() => resolve(inTime), inTime ? milliseconds : untilDeadline));
   }
 
   // ---- scopes
