@@ -84,26 +84,26 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
     return catalog.normalizeModelProvider(fallback ?? this.modelProvider);
   },
   setModelProvider(provider) {
-    this.modelProvider = catalog.normalizeModelProvider(provider);
+    const wanted = catalog.normalizeModelProvider(provider);
     const selected = this.selectedModel ?? '';
-    if (this.isUseQuorvexCreditsEnabled()) {
-      const model = this.coerceQuorvexCreditsModel(selected);
-      this.selectedModel = model;
-      this.modelProvider = catalog.getProviderForModel(model);
-    } else {
-      this.selectedModel = this.coerceModelForProvider(this.modelProvider, selected);
-    }
-    this.applyDefaultAutoPlaytestForMode();
+    const managed = this.isUseQuorvexCreditsEnabled();
+    const model = managed
+      ? this.coerceQuorvexCreditsModel(selected)
+      : this.coerceModelForProvider(wanted, selected);
+    this.selectModel((managed && catalog.getProviderForModel(model)) || wanted, model);
 
-    const chat = this.activeChat;
-    if (chat) {
-      const hadProvider = typeof chat.provider === 'string' && chat.provider.trim() !== '';
-      const previous = this.getChatProvider(chat);
+    const chat = this.store.getActiveChat();
+    if (!chat) return;
+    if (chat.provider !== this.modelProvider) {
       chat.provider = catalog.normalizeModelProvider(this.modelProvider);
-      if (!hadProvider || previous !== chat.provider) this.saveProjects();
+      this.saveProjects();
     }
+    this.renderMessages();
+  },
+  selectModel(provider, model) {
+    this.updateModelSelection({ provider, model });
+    this.applyDefaultAutoPlaytestForMode();
     this.refreshReasoningOptions();
-    if (chat) this.renderMessages();
     this.renderComposerContextUsage();
     this.refreshModelOptions().catch((error: unknown) => {
       console.warn('Failed to refresh model options after provider change:', error);

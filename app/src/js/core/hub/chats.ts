@@ -64,9 +64,13 @@ export interface ProjectManagerApi {
 export interface ChatManagerApi {
   create(): Chat | null;
   createInProject(projectId: string, seed?: Partial<Chat>): Chat | null;
-  setActive(chatId: string, projectId: string): Promise<void>;
+  /** Without a project, the first one that holds the chat. */
+  setActive(chatId: string, projectId?: string): Promise<void>;
   delete(chatId: string, projectId: string): Promise<void>;
   findById(chatId: string): Chat | null;
+  startEditingName(chatId: string): void;
+  finishEditingName(chatId: string, name: string): void;
+  renameById(chatId: string, name: string): Promise<void>;
 }
 
 export interface SidebarApi {

@@ -72,7 +72,10 @@ export interface ModelSelectionOperations {
   updateCredits(patch: Partial<Credits>): void;
   initModelSelectionPersistence(): void;
   getChatProvider(chat: Chat | null | undefined, fallback?: string): ProviderId;
+  /** The user's choice of a provider: the model follows, and the chat on screen is on it from now on. */
   setModelProvider(provider: string): void;
+  /** Makes both the composer's selection as they are; no chat is changed. */
+  selectModel(provider: ProviderId, model: string): void;
   coerceModelForProvider(provider: string, model: string): string;
   getSupportedReasoningLevelsForModel(model?: string, options?: RouteOption): ReasoningLevel[];
   getVisibleReasoningLevelsForModel(model?: string, options?: RouteOption): ReasoningLevel[];

@@ -1,0 +1,129 @@
+import type { ChatOperations } from '../core/hub/chats.ts';
+import type { Hub } from '../core/hub.ts';
+import { getRaw, KEYS, remove } from '../core/storage.ts';
+import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
+import { el, findById } from '../ui/dom.ts';
+import { hideMainScreens } from '../ui/screens.ts';
+import { resendLastUserTurn } from './resend.ts';
+
+const SYNC_REPLAY_LATEST_MS = 2000;
+
+export const chatOperations: ChatOperations & ThisType<Hub> = {
+  scheduleActiveChatRestore() {
+    const restore = () => {
+      // The user may have opened a chat meanwhile.
+      if (this.store.getActiveChat()) return;
+      this.restoreActiveChat().catch((error: unknown) => {
+        console.error('[INIT] Deferred active-chat restore failed:', error);
+      });
+    };
+    // A frame's callback runs before its paint, the timer after it: the window shows before a large chat is read.
+    if (document.hidden) setTimeout(restore);
+    else requestAnimationFrame(() => setTimeout(restore));
+  },
+  async restoreActiveChat() {
+    const chatId = getRaw(KEYS.activeChat);
+    if (!chatId) return;
+    if (this.store.getChatById(chatId)) await this.chatManager.setActive(chatId);
+    else remove(KEYS.activeChat);
+  },
+  refreshActiveChat() {
+    const chat = this.activeChat;
+    if (!chat) return null;
+    const current = this.store.getChatById(chat.id);
+    if (!current) {
+      console.warn('[REFRESH] Active chat no longer exists, clearing:', chat.id);
+      this.activeChat = null;
+      remove(KEYS.activeChat);
+      return null;
+    }
+    if (current !== chat) {
+      console.log('[REFRESH] Updating stale activeChat reference for', chat.id);
+      this.activeChat = current;
+    }
+    return current;
+  },
+  schedulePendingSyncReplay() {
+    if (this.pendingSyncReplayScheduled) return;
+    this.pendingSyncReplayScheduled = true;
+    requestIdleCallback(
+      () => {
+        try {
+          this.chatSync.loadPendingState();
+        } catch (error) {
+          console.error('[CHAT_SYNC] Failed to load pending startup state:', error);
+        }
+        void this.chatSync.flushPendingWork();
+      },
+      { timeout: SYNC_REPLAY_LATEST_MS },
+    );
+  },
+  updateProjectDirDisplay() {
+    const line = findById('project-dir-display');
+    if (line) {
+      const folder = this.projectDir ?? '';
+      line.textContent = folder.split(/[/\\]/).at(-1) || folder || 'No project selected';
+      line.title = folder;
+      line.classList.toggle('no-project', !folder);
+    }
+    this.rojoManager?.updateButton();
+  },
+  resendLastUserTurn(chat, options) {
+    return resendLastUserTurn(this, chat, options);
+  },
+  createRipple(event, button) {
+    if (button instanceof HTMLButtonElement && button.disabled) return;
+    button.querySelector('.ripple')?.remove();
+    const box = button.getBoundingClientRect();
+    const side = Math.max(box.width, box.height);
+    const ripple = el('span', {
+      class: 'ripple',
+      style: {
+        width: `${side}px`,
+        height: `${side}px`,
+        left: `${event.clientX - box.left - side / 2}px`,
+        top: `${event.clientY - box.top - side / 2}px`,
+      },
+    });
+    ripple.addEventListener('animationend', () => ripple.remove());
+    button.append(ripple);
+  },
+  returnToLoginScreen(provider, { forceProviderAuth = false, openLogin = false } = {}) {
+    this.closeSettings();
+    hideMainScreens();
+    const target = this.normalizeModelProvider(
+      provider ?? this.getChatProvider(this.activeChat, this.modelProvider ?? ''),
+    );
+    const signIn = target === 'claude' && forceProviderAuth && !this.isUseQuorvexCreditsEnabled();
+    if (signIn) {
+      this.setupFlow.showAuthOptions(target);
+      if (openLogin) setTimeout(() => void this.setupFlow.openProviderLogin(target));
+    } else {
+      this.setupFlow.showInstallScreen(target);
+    }
+    const status = findById('auth-recheck-status');
+    if (status) status.textContent = signIn ? 'Opening Claude login...' : '';
+    status?.classList.toggle('hidden', !signIn);
+  },
+  showApiKeyReminder(text = 'Please add your Studio API key in Settings to start chatting with Quorvex.') {
+    const messages = findById('messages');
+    messages?.querySelector('.api-key-reminder')?.remove();
+    messages?.append(
+      el(
+        'div',
+        { class: 'message assistant api-key-reminder' },
+        el('p', {}, text),
+        el(
+          'button',
+          {
+            class: 'btn primary open-settings-btn',
+            type: 'button',
+            on: { click: () => this.openSettings() },
+          },
+          'Open Settings',
+        ),
+      ),
+    );
+    scrollChatMessagesToEnd();
+  },
+};

@@ -1,0 +1,32 @@
+/** The main view shows one chat or the welcome, unless a setup screen covers it. */
+import { byId, findById } from './dom.ts';
+
+const SETUP_SCREENS = [
+  'setup-splash-screen',
+  'setup-install-screen',
+  'setup-auth-screen',
+  'apikey-setup-screen',
+  'advanced-input-setup-screen',
+  'plugin-setup-screen',
+];
+
+function isShown(id: string): boolean {
+  const screen = findById(id);
+  return screen !== null && !screen.classList.contains('hidden');
+}
+
+/** A setup in progress isn't pushed aside: the chat shows when it is done. */
+export function showChatScreen(): void {
+  byId('welcome-screen').classList.add('hidden');
+  if (!SETUP_SCREENS.some(isShown)) byId('chat-view').classList.remove('hidden');
+}
+
+export function showWelcomeScreen(): void {
+  byId('welcome-screen').classList.remove('hidden');
+  byId('chat-view').classList.add('hidden');
+}
+
+export function hideMainScreens(): void {
+  byId('welcome-screen').classList.add('hidden');
+  byId('chat-view').classList.add('hidden');
+}
