@@ -2,7 +2,8 @@
 import { toShellNumber } from './arithmetic.ts';
 import type { FileClient, FileStat } from './command.ts';
 import { expandWord } from './expansion.ts';
-import { compileGlob, compilePattern, PatternError } from './regex.ts';
+import { compileGlob } from './glob.ts';
+import { compilePattern, PatternError } from './regex.ts';
 import type { ShellRunner } from './runner.ts';
 import type { TestNode } from './syntax.ts';
 

@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  compileGlob,
-  compilePattern,
-  type GlobKind,
-  matchAll,
-  PatternError,
-  sedRegexToPattern,
-} from './regex.ts';
+import { compilePattern, matchAll, PatternError, sedRegexToPattern } from './regex.ts';
 
 test.each([
   // pattern, extended, text, matches
@@ -32,18 +25,4 @@ test.each([
 test('a pattern that does not compile says why', () => {
   expect(() => compilePattern('(')).toThrow(PatternError);
   expect(() => sedRegexToPattern('[[:punct:]]', true)).toThrow('unsupported character class: [:punct:]');
-});
-
-test.each<[string, GlobKind, string, boolean]>([
-  ['*.lua', 'segment', 'a.lua', true],
-  ['*.lua', 'segment', 'a.luau', false],
-  ['*', 'segment', 'a/b', false],
-  ['*', 'value', 'a/b\nc', true],
-  ['src/**/x?.lua', 'path', 'src/a/b/x1.lua', true],
-  ['src/*.lua', 'path', 'src/a/b.lua', false],
-  ['[ab]$', 'value', 'a$', true],
-  ['[x', 'value', '[x', true],
-  ['[z-a]', 'value', 'b', false],
-])('glob %s as a %s on %s: %s', (glob, kind, text, matches) => {
-  expect(compileGlob(glob, kind)(text)).toBe(matches);
 });

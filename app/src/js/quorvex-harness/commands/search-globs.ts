@@ -1,5 +1,5 @@
+import { compileGlob, hasGlob } from '../glob.ts';
 import { relativePath, toSlash, trimTrailingSlashes } from '../paths.ts';
-import { compileGlob, hasGlob } from '../regex.ts';
 
 export type PathTest = (path: string) => boolean;
 
