@@ -25,6 +25,9 @@ export interface SendOptions {
   submittedAt?: number;
 }
 
+/** It gets the time of the call unless it brings one. */
+export type NewQueuedPrompt = Partial<QueuedPrompt> & Pick<QueuedPrompt, 'content' | 'images'>;
+
 /** A request that went to the helper. Frames that end a turn echo its stamp. */
 export interface SentOperation {
   /** Chat id, ":" and the stamp. */
@@ -85,10 +88,7 @@ export interface MessageSenderApi {
   stopInference(): void;
   updateButton(): void;
   /** False when there is neither text nor a picture to wait. */
-  queueMessageForChat(
-    chatId: string,
-    prompt: Omit<QueuedPrompt, 'queuedAt'> & { queuedAt?: number },
-  ): boolean;
+  queueMessageForChat(chatId: string, prompt: NewQueuedPrompt): boolean;
   processNextQueued(preferredChatId?: string | null): void;
   markTurnEndUnconfirmed(chatId: string): void;
   hasUnconfirmedTurnEnd(chatId: string): boolean;

@@ -1,0 +1,96 @@
+/** The one entry for the frames of the helper: finds the chat that a frame belongs to and calls its handler. */
+import type { MessageHandlerApi } from './core/hub/conversation.ts';
+import type { Hub } from './core/hub.ts';
+import { onCommandOutput, onWorkingHint } from './message-handler/activity.ts';
+import {
+  onPathMapping,
+  onScriptSaveNotice,
+  onSkillsNotice,
+  onSourcecontrolState,
+} from './message-handler/chat-notes.ts';
+import { onError } from './message-handler/errors.ts';
+import { createContext, type FrameHandler, pickTargetChat } from './message-handler/frame-context.ts';
+import { readText } from './message-handler/payload.ts';
+import {
+  onPlaytestEvent,
+  onPlaytestResult,
+  onPlaytestScript,
+  onPlaytestScriptUpdate,
+} from './message-handler/playtest.ts';
+import { onAgentText, onEmit, onSubagentText, onThinking } from './message-handler/replies.ts';
+import { onSteerAccepted, onSteerRejected } from './message-handler/steer-answers.ts';
+import {
+  onContextWindowUsage,
+  onQuorvexActionsCost,
+  onQuorvexCreditsCost,
+} from './message-handler/turn-costs.ts';
+import { onDone, onStopped } from './message-handler/turn-end.ts';
+import type { DispatchedFrame, InboundFrame, Received } from './protocol/frames.ts';
+import { MSG } from './protocol/msg.ts';
+
+/** Frames of any other type change nothing. */
+const HANDLERS: ReadonlyMap<string, FrameHandler> = new Map<DispatchedFrame['type'], FrameHandler>([
+  [MSG.QUORVEX_ACTIONS_COST, onQuorvexActionsCost],
+  [MSG.QUORVEX_CREDITS_COST, onQuorvexCreditsCost],
+  [MSG.CONTEXT_WINDOW_USAGE, onContextWindowUsage],
+  [MSG.USAGE, onContextWindowUsage],
+  [MSG.WORKING_HINT, onWorkingHint],
+  [MSG.COMMAND_OUTPUT, onCommandOutput],
+  [MSG.SCRIPT_SAVE_NOTICE, onScriptSaveNotice],
+  [MSG.SKILLS_NOTICE, onSkillsNotice],
+  [MSG.EMIT, onEmit],
+  [MSG.ERROR, onError],
+  [MSG.STEER_ACCEPTED, onSteerAccepted],
+  [MSG.STEER_REJECTED, onSteerRejected],
+  [MSG.DONE, onDone],
+  [MSG.STOPPED, onStopped],
+  [MSG.PATH_MAPPING, onPathMapping],
+  [MSG.SOURCECONTROL_STATE, onSourcecontrolState],
+  [MSG.PLAYTEST_EVENT, onPlaytestEvent],
+  [MSG.PLAYTEST_SCRIPT, onPlaytestScript],
+  [MSG.PLAYTEST_SCRIPT_UPDATE, onPlaytestScriptUpdate],
+  [MSG.PLAYTEST_RESULT, onPlaytestResult],
+  [MSG.SUBAGENT_TEXT, onSubagentText],
+  [MSG.AGENT_TEXT, onAgentText],
+  [MSG.THINKING, onThinking],
+]);
+
+/** After one of these the helper runs no turn of the chat any more. */
+const TURN_END_CONFIRMATIONS: ReadonlySet<string> = new Set([MSG.DONE, MSG.STOPPED, MSG.ERROR, MSG.DEAD_AIR]);
+
+export class MessageHandler implements MessageHandlerApi {
+  constructor(private readonly app: Hub) {
+    app.store.subscribe('modelSelection', () => {
+      // The visible chat takes over provider and model after the selection.
+      setTimeout(() => app.messageRenderer.refreshClaudeFreshSessionButtons());
+    });
+  }
+
+  handle(frame: InboundFrame): void {
+    const { app } = this;
+    const msg: Received<InboundFrame> = frame;
+    const sessionId = readText(msg.session_id).trim();
+    if (sessionId && TURN_END_CONFIRMATIONS.has(msg.type)) {
+      app.messageSender.confirmTurnEnded(sessionId);
+      if (app.messageSender.consumeLocallyFinishedStop(sessionId, msg)) {
+        console.log(`[STOPPED] Ignoring late ${msg.type} of a turn that was stopped here:`, sessionId);
+        return;
+      }
+    }
+    const targetChatId = pickTargetChat(sessionId, app.store.get('processingChatIds'));
+    if (targetChatId) app.statusManager.noteStreamActivity(targetChatId);
+    HANDLERS.get(msg.type)?.(app, createContext(app, msg, targetChatId));
+  }
+
+  // Nothing is sent again by itself yet, and no card offers it.
+
+  hasPendingClaudeMissingSessionRetry(): boolean {
+    return false;
+  }
+  cancelClaudeMissingSessionRetry(): boolean {
+    return false;
+  }
+  isClaudeFreshSessionActionReady(): boolean {
+    return false;
+  }
+}

@@ -1,0 +1,64 @@
+/** What the agent says: replies, the messages of its subagents and its reasoning. */
+import type { Hub } from '../core/hub.ts';
+import type { FrameContext } from './frame-context.ts';
+import { parseContent, readReply } from './payload.ts';
+import { hasPlaytestTarget, routeToPlaytest } from './playtest.ts';
+import { normalizeThinkingContent } from './thinking-content.ts';
+import { closeStatus } from './turn-end.ts';
+
+export function onAgentText(app: Hub, ctx: FrameContext): void {
+  const text = readReply(ctx.msg.content, 'text');
+  if (!text) return;
+  if (repeatsPlaytestResult(app, ctx, text))
+    console.log('[AGENT_TEXT] Suppressing duplicate playtest result');
+  else addReply(app, ctx, text);
+  closeStatus(app, ctx);
+}
+
+export function onSubagentText(app: Hub, ctx: FrameContext): void {
+  const text = readReply(ctx.msg.content, 'text');
+  if (!text || routeToPlaytest(app, ctx, text)) return;
+  addReply(app, ctx, text);
+  closeStatus(app, ctx);
+}
+
+/** The helper's own words, for a turn whose agent said nothing. */
+export function onEmit(app: Hub, ctx: FrameContext): void {
+  const text = readReply(ctx.msg.content, 'message', 'text') || describeContent(ctx.msg.content);
+  if (!text) return;
+  if (ctx.targetChatId) app.finalizeCompactionInChat(ctx.targetChatId);
+  const chat = ctx.getTargetChat();
+  if (!routeToPlaytest(app, ctx, text) && chat) {
+    app.addEmitMessageToChat({ message: text }, chat);
+    app.planModeManager.handleAssistantOutput(chat.id, text);
+  }
+  if (ctx.isOnTargetChat) app.hideStatus();
+}
+
+export function onThinking(app: Hub, ctx: FrameContext): void {
+  const chat = ctx.getTargetChat();
+  const update = chat && normalizeThinkingContent(ctx.msg.content);
+  if (update) app.messageRenderer.upsertThinkingInChat(chat.id, update);
+}
+
+/** An object without any field that we know is shown as it is rather than lost. */
+function describeContent(content: unknown): string {
+  const value = parseContent(content);
+  return value === null ? '' : JSON.stringify(value);
+}
+
+function repeatsPlaytestResult(app: Hub, ctx: FrameContext, text: string): boolean {
+  return (
+    text.trim() !== '' &&
+    hasPlaytestTarget(app, ctx) &&
+    app.playtestPanel.getLatestResultMessage(ctx.targetChatId) === text.trim()
+  );
+}
+
+function addReply(app: Hub, ctx: FrameContext, text: string): void {
+  if (ctx.targetChatId) app.finalizeCompactionInChat(ctx.targetChatId);
+  const chat = ctx.getTargetChat();
+  if (!chat) return;
+  app.addAgentTextMessage(text, chat);
+  app.planModeManager.handleAssistantOutput(chat.id, text);
+}

@@ -1,0 +1,232 @@
+/** Every turn leaves the page through here. */
+import type {
+  ExecutionSelection,
+  MessageSenderApi,
+  NewQueuedPrompt,
+  SendMode,
+  SendOptions,
+  SentOperation,
+  SteerAnswer,
+  SteerRejection,
+  TurnEnd,
+  TurnExecution,
+  UnsentTurn,
+} from './core/hub/conversation.ts';
+import type { Hub } from './core/hub.ts';
+import type { Chat, ImageAttachment } from './core/records.ts';
+import { ComposerSend, type Submission } from './message-sender/composer-send.ts';
+import { getExecutionSelection } from './message-sender/execution.ts';
+import { readStamp } from './message-sender/late-confirmation.ts';
+import { PromptQueue } from './message-sender/prompt-queue.ts';
+import { routePrompt } from './message-sender/prompt-route.ts';
+import { RunningTurns } from './message-sender/running-turns.ts';
+import { drawSendButton } from './message-sender/send-button.ts';
+import { Steering } from './message-sender/steering.ts';
+import { Stopping } from './message-sender/stopping.ts';
+import { buildTurnFrame } from './message-sender/turn-frame.ts';
+import { TurnRecords } from './message-sender/turn-records.ts';
+import { TurnStart } from './message-sender/turn-start.ts';
+import { findById } from './ui/dom.ts';
+
+export { codexThreadCreditsMode } from './message-sender/session-resume.ts';
+
+export class MessageSender implements MessageSenderApi {
+  private readonly turns = new TurnRecords();
+  private readonly running: RunningTurns;
+  private readonly queue: PromptQueue;
+  private readonly steering: Steering;
+  private readonly stopping: Stopping;
+  private readonly turnStart: TurnStart;
+  private readonly composer: ComposerSend;
+
+  constructor(private readonly app: Hub) {
+    this.running = new RunningTurns(app, this.turns);
+    this.queue = new PromptQueue(app, this.running);
+    this.steering = new Steering(app, this.turns, this.running, this.queue);
+    this.stopping = new Stopping(app, this.turns, this.running);
+    this.turnStart = new TurnStart(app, this.turns);
+    this.composer = new ComposerSend(app, (submission) => this.dispatch(submission));
+  }
+
+  // ---- sending
+
+  send(how: boolean | { mode: SendMode } = false): void {
+    this.composer.send(how);
+  }
+
+  sendContent(
+    content: string,
+    skipAddMessage = false,
+    images: ImageAttachment[] = [],
+    options: SendOptions = {},
+  ): boolean {
+    const chat = this.app.store.getActiveChat();
+    return chat !== null && this.sendContentToChat(content, chat, skipAddMessage, images, options);
+  }
+
+  sendContentToChat(
+    content: string,
+    chat: Chat,
+    skipAddMessage = false,
+    images: ImageAttachment[] = [],
+    options: SendOptions = {},
+  ): boolean {
+    return this.turnStart.start(content, chat, skipAddMessage, images, options);
+  }
+
+  private dispatch(submission: Submission): void {
+    const { content, images, chat, execution } = submission;
+    this.queue.dropStale(chat.id);
+    const turn = {
+      running: this.running.isRunning(chat.id, 'send_attempt'),
+      stopping: this.running.isStopping(chat.id),
+    };
+    switch (routePrompt(turn, submission.queueMode)) {
+      case 'start':
+        this.sendContentToChat(content, chat, false, images, {
+          executionProvider: execution.displayProvider,
+          executionModel: execution.model,
+          submittedAt: submission.submittedAt,
+        });
+        return;
+      case 'steer':
+        this.steering.steer(content, images, chat, execution);
+        return;
+      case 'queue':
+        this.queue.add(chat.id, {
+          content,
+          images,
+          executionProvider: execution.displayProvider,
+          executionModel: execution.model,
+        });
+    }
+  }
+
+  // ---- the frame
+
+  buildMessageForChat(
+    content: string,
+    messageIndex: number,
+    chat: Chat,
+    images: ImageAttachment[] = [],
+    execution: TurnExecution = {},
+  ): UnsentTurn {
+    const rewind = this.turns.of(chat.id).rewindWanted;
+    return buildTurnFrame(this.app, chat, { prompt: content, messageIndex, images, execution, rewind });
+  }
+
+  getExecutionSelection(provider: string, model: string): ExecutionSelection {
+    return getExecutionSelection(this.app, provider, model);
+  }
+
+  rewindNextTurn(chatId: string): void {
+    this.turns.of(chatId).rewindWanted = true;
+  }
+
+  // ---- queue and steers
+
+  queueMessageForChat(chatId: string, prompt: NewQueuedPrompt): boolean {
+    return this.queue.add(chatId, prompt);
+  }
+
+  processNextQueued(preferredChatId: string | null = null): void {
+    this.queue.releaseNext(preferredChatId);
+  }
+
+  handleSteerAccepted(frame: SteerAnswer): boolean {
+    return this.steering.accepted(frame);
+  }
+
+  handleSteerRejected(frame: SteerAnswer): SteerRejection {
+    return this.steering.rejected(frame);
+  }
+
+  // ---- the running turn, its stop and its end
+
+  isActiveTurnInProgress(chatId: string | null | undefined, reason = 'active_turn_check'): boolean {
+    return Boolean(chatId) && this.running.isRunning(chatId ?? '', reason);
+  }
+
+  stopInference(): void {
+    this.stopping.stopVisibleTurn();
+  }
+
+  clearStopPending(chatId: string): void {
+    this.stopping.clear(chatId);
+  }
+
+  resetStopStateForReconnect(): string[] {
+    return this.stopping.resetForReconnect();
+  }
+
+  consumeLocallyFinishedStop(chatId: string, frame: TurnEnd): boolean {
+    return this.stopping.consumeLocalFinish(chatId, frame);
+  }
+
+  markTurnEndUnconfirmed(chatId: string): void {
+    this.stopping.markEndUnconfirmed(chatId);
+  }
+
+  confirmTurnEnded(chatId: string): void {
+    this.stopping.confirmEnd(chatId);
+  }
+
+  hasUnconfirmedTurnEnd(chatId: string): boolean {
+    return Date.now() < this.turns.of(chatId).unconfirmedEndUntil;
+  }
+
+  getLastSentOp(chatId: string): SentOperation | null {
+    return this.turns.of(chatId).lastSent;
+  }
+
+  getInFlightOp(chatId: string): SentOperation | null {
+    return this.turns.of(chatId).inFlight;
+  }
+
+  settleInFlightOp(chatId: string, clientSentAtMs: unknown): SentOperation | null {
+    const record = this.turns.of(chatId);
+    const { inFlight, lastSent } = record;
+    const stamp = readStamp(clientSentAtMs);
+    if (inFlight && stamp !== null && stamp !== inFlight.clientSentAtMs) {
+      return lastSent?.clientSentAtMs === stamp ? lastSent : null;
+    }
+    record.inFlight = null;
+    return inFlight;
+  }
+
+  consumePendingCodexCompact(chatId: string): boolean {
+    const record = this.turns.of(chatId);
+    const compacted = record.compactsCodex;
+    record.compactsCodex = false;
+    return compacted;
+  }
+
+  clearPendingCodexCompacts(): void {
+    for (const [, record] of this.turns.entries()) record.compactsCodex = false;
+  }
+
+  // ---- what the composer shows
+
+  updateButton(): void {
+    const chatId = this.app.store.get('activeChatId');
+    const text = findById('input-message', HTMLTextAreaElement)?.value.trim() ?? '';
+    drawSendButton({
+      hasText: text !== '',
+      hasImages: this.app.getComposerImages().length > 0,
+      stopping: chatId !== null && this.running.isStopping(chatId),
+      busy: chatId !== null && this.isBusy(chatId),
+    });
+  }
+
+  private isBusy(chatId: string): boolean {
+    return (
+      this.app.isChatProcessing(chatId) ||
+      this.running.isStopping(chatId) ||
+      this.running.hasFreshStart(chatId) ||
+      this.app.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
+    );
+  }
+
+  /** Managed turns don't wait for their runtime yet, so there is nobody to show its progress to. */
+  handleManagedRuntimeInstallProgress(): void {}
+}
