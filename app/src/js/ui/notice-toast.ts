@@ -1,0 +1,51 @@
+import { el } from './dom.ts';
+import { type IconName, icon } from './icons.ts';
+
+/** As long as the transition that hides it. */
+const HIDE_MS = 250;
+
+export interface NoticeToast {
+  icon: IconName;
+  title: string;
+  detail: string;
+  /** Further classes, by which other code knows this notice. */
+  class?: string;
+  onDismiss?: () => void;
+}
+
+/** Toasts stand below the title bar, the newest last. */
+function toastStack(): HTMLElement {
+  const present = document.getElementById('toasts');
+  if (present) return present;
+  const stack = el('div', { id: 'toasts', class: 'toasts' });
+  document.body.append(stack);
+  return stack;
+}
+
+/** A notice that stays until the user dismisses it. */
+export function showNoticeToast(notice: NoticeToast): HTMLElement {
+  function dismiss(): void {
+    notice.onDismiss?.();
+    toast.classList.remove('visible');
+    setTimeout(() => toast.remove(), HIDE_MS);
+  }
+
+  const toast = el(
+    'div',
+    {
+      class: ['toast notice', notice.class ?? ''].join(' ').trim(),
+      attrs: { role: 'status', 'aria-live': 'polite' },
+    },
+    el('span', { class: 'toast-icon' }, icon(notice.icon, { size: 18 })),
+    el('span', { class: 'toast-title' }, notice.title),
+    el('span', { class: 'toast-detail' }, notice.detail),
+    el(
+      'button',
+      { class: 'toast-close', type: 'button', attrs: { 'aria-label': 'Dismiss' }, on: { click: dismiss } },
+      icon('x', { size: 12 }),
+    ),
+  );
+  toastStack().append(toast);
+  requestAnimationFrame(() => toast.classList.add('visible'));
+  return toast;
+}
