@@ -72,6 +72,7 @@ export class Browser {
   readonly #process: ChildProcess;
   /** Windows that were asked for and have not opened yet, the oldest first. */
   readonly #expected: ((window: OpenedWindow) => void)[] = [];
+  readonly #known = new Set<string>();
   readonly ended: Promise<unknown>;
   version: Pick<Protocol.Browser.GetVersionResponse, 'userAgent' | 'product'> = {
     userAgent: '',
@@ -103,11 +104,14 @@ export class Browser {
     this.devTools = new DevTools(toBrowser as Writable, fromBrowser as Readable);
     this.session = this.devTools.session();
     this.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (targetInfo.type !== 'page') return;
+      const { targetId, type, url } = targetInfo;
+      if (type !== 'page' || this.#known.has(targetId)) return;
+      this.#known.add(targetId);
       const session = this.devTools.session(sessionId);
-      const claim = targetInfo.url.startsWith('devtools:') ? undefined : this.#expected.shift();
-      if (claim) claim({ targetId: targetInfo.targetId, session });
-      else void this.#leaveAlone(session);
+      if (url.startsWith('devtools:')) void this.#release(session);
+      else if (this.#expected.length > 0) this.#expected.shift()?.({ targetId, session });
+      // The keys for a new tab or window still work, and would open one that looks like a browser.
+      else void this.session.send('Target.closeTarget', { targetId }).catch(() => {});
     });
   }
 
@@ -156,7 +160,7 @@ export class Browser {
     spawn(executable, args, { stdio: 'ignore' }).on('error', () => {});
   }
 
-  async #leaveAlone(session: Session): Promise<void> {
+  async #release(session: Session): Promise<void> {
     await session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     await this.session.send('Target.detachFromTarget', { sessionId: session.id }).catch(() => {});
     this.devTools.forget(session.id);

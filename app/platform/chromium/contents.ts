@@ -35,6 +35,8 @@ interface Load {
 export interface ContentsSurroundings {
   browser: Promise<Browser>;
   ipc: ChromiumIpc;
+  /** The built `page/shim.ts`. */
+  shimPath: string;
   /** What follows the browser's own name in the user agent. */
   userAgentSuffix(): string;
   openChildWindow(url: string, options: HostWindowOptions): void;
@@ -185,7 +187,7 @@ export class Contents extends EventEmitter implements HostWebContents {
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: names.toHost }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: composePageScript(names, this.#options.webPreferences?.preload),
+        source: composePageScript(this.#surroundings.shimPath, names, this.#options.webPreferences?.preload),
       }),
       session.send(
         'Emulation.setUserAgentOverride',

@@ -10,6 +10,7 @@ if (!hasDisplay) console.log('This machine has no display, so the window runs of
 
 const platform = createChromiumPlatform({
   appFolder: join(import.meta.dirname, '..', 'app'),
+  shimPath: join(import.meta.dirname, 'shim.js'),
   executable: env.QUORVEX_BROWSER ?? 'chromium',
   headless: !hasDisplay || env.QUORVEX_OFFSCREEN === '1',
   answers: env.QUORVEX_DIALOG_ANSWERS ? JSON.parse(env.QUORVEX_DIALOG_ANSWERS) : null,

@@ -1,7 +1,6 @@
 /** The script that runs in each page of a window before any script of its own. */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { ShimNames, ShimOptions } from './page/messages.ts';
 
 /** Names that no page can guess. */
@@ -11,8 +10,8 @@ export function createShimNames(): ShimNames {
 }
 
 /** Sets up the shim and, in a window with a preload script, runs that in a scope where it finds what it asks for. */
-export function composePageScript(names: ShimNames, preload: string | undefined): string {
-  const shim = readFileSync(join(import.meta.dirname, 'shim.js'), 'utf8');
+export function composePageScript(shimPath: string, names: ShimNames, preload: string | undefined): string {
+  const shim = readFileSync(shimPath, 'utf8');
   const { QUORVEX_SERVICES = '' } = process.env;
   const options: ShimOptions = { names, platform: process.platform, env: { QUORVEX_SERVICES } };
   const preloadCode = preload ? readFileSync(preload, 'utf8') : '';

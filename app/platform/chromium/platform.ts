@@ -9,6 +9,7 @@ import { ChromiumWindow } from './window.ts';
 
 export interface PlatformOptions {
   appFolder: string;
+  shimPath: string;
   executable: string;
   headless: boolean;
   answers: DialogOptions['answers'];
@@ -21,13 +22,14 @@ const noProtectedStorage = () => {
 };
 
 export function createChromiumPlatform(options: PlatformOptions): HostPlatform & { app: ChromiumApp } {
-  const { appFolder, executable, headless, answers, recordPath } = options;
+  const { appFolder, shimPath, executable, headless, answers, recordPath } = options;
   const { dialog, allClosed } = createDialogs({ headless: () => app.headless, answers });
   const app = new ChromiumApp({ appFolder, executable, headless, beforeExit: allClosed });
 
   const surroundings: Omit<ContentsSurroundings, 'openChildWindow'> = {
     browser: app.browser,
     ipc: new ChromiumIpc(),
+    shimPath,
     userAgentSuffix: () => app.userAgentFallback,
   };
 
