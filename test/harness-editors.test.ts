@@ -1,9 +1,5 @@
-import { spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { describe, expect, type TestContext, test } from 'vitest';
-import { createTestShell } from '../app/src/js/quorvex-harness/test-kit.ts';
+import { runInBash, runInHarness } from './beside-bash.ts';
 
 /** The shell harness's sed, awk and diff beside the GNU tools: the same lines over the same files. */
 const FILES = {
@@ -99,29 +95,8 @@ const DIFFERENT = [
   ['diff -u empty.txt open.txt | tail -n +3', 'a missing final line end is not marked'],
 ] as const;
 
-function runReal(line: string): { stdout: string; exitCode: number | null } {
-  const folder = mkdtempSync(join(tmpdir(), 'harness-'));
-  try {
-    for (const [name, content] of Object.entries(FILES)) writeFileSync(join(folder, name), content);
-    const { stdout, status } = spawnSync('bash', ['--norc', '-c', line], {
-      cwd: folder,
-      encoding: 'utf8',
-      env: { PATH: process.env.PATH, LC_ALL: 'C.UTF-8' },
-      stdio: ['ignore', 'pipe', 'ignore'],
-    });
-    return { stdout, exitCode: status };
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
-}
-
-async function runHarness(line: string): Promise<{ stdout: string; exitCode: number }> {
-  const { stdout, exitCode } = await createTestShell(FILES).run(line);
-  return { stdout, exitCode };
-}
-
 const missing = ['sed', 'gawk', 'diff'].filter(
-  (tool) => !runReal(`${tool} --version`).stdout?.includes('GNU'),
+  (tool) => !runInBash({}, `${tool} --version`).stdout?.includes('GNU'),
 );
 
 function skipWithoutTool(context: TestContext, line: string): void {
@@ -132,13 +107,13 @@ function skipWithoutTool(context: TestContext, line: string): void {
 describe('the same answer as the real tool', () => {
   test.for(SAME.trim().split('\n'))('%s', async (line, context) => {
     skipWithoutTool(context, line);
-    expect(await runHarness(line)).toEqual(runReal(line));
+    expect(await runInHarness(FILES, line)).toEqual(runInBash(FILES, line));
   });
 });
 
 describe('an answer of its own', () => {
   test.for(DIFFERENT)('%s: %s', async ([line], context) => {
     skipWithoutTool(context, line);
-    expect(await runHarness(line)).not.toEqual(runReal(line));
+    expect(await runInHarness(FILES, line)).not.toEqual(runInBash(FILES, line));
   });
 });
