@@ -99,7 +99,7 @@ function createFields(): Partial<HubFields> {
 }
 
 /** What somebody needs an answer from. Every other operation gives nothing. */
-type Answers = { [Name in keyof HubManagers]: Partial<HubManagers[Name]> };
+type Answers = { [Name in keyof HubManagers | 'chatSync' | 'secrets']: Partial<Hub[Name]> };
 
 function createAnswers(hub: TestHub): Answers {
   function append(item: NewTimelineItem, chat: Chat | null = hub.activeChat): TimelineItem | null {
@@ -154,6 +154,8 @@ function createAnswers(hub: TestHub): Answers {
       promptFieldsForProject: () => null,
       inlinePromptFor: () => null,
     },
+    secrets: { persistent: true, get: () => '' },
+    chatSync: { scheduleChatCommit: () => true },
     aiProviderAnalytics: {},
     composerDropdowns: {},
     diffPreview: {},
@@ -212,7 +214,8 @@ export function createTestHub({ chats = [createTestChat()] }: TestHubOptions = {
   for (const [name, answers] of Object.entries(createAnswers(hub))) {
     Reflect.set(hub, name, createManager(name, answers, calls));
   }
-  hub.updateModelSelection({ provider: 'claude', model: 'claude-opus-5-5[1m]' });
+  const selection = hub.store.get('modelSelection');
+  hub.store.set('modelSelection', { ...selection, provider: 'claude', model: 'claude-opus-5-5[1m]' });
   hub.projects = [createProject(chats)];
   hub.activeProjectId = 'default';
   hub.store.setActiveChat(chats[0]?.id ?? null);
