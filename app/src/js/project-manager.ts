@@ -2,8 +2,10 @@ import type { ProjectManagerApi } from './core/hub/chats.ts';
 import type { Hub } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
 import type { Chat, Project, TimelineItem } from './core/records.ts';
+import { activateProject } from './project-manager/activate-project.ts';
 import { createProject, projectNameFromFolder } from './project-manager/create-project.ts';
-import { getSortedChats, renderList } from './project-manager/project-list.ts';
+import { getSortedChats } from './project-manager/project-list.ts';
+import { ProjectUI } from './project-manager/project-ui.ts';
 import { ProjectSyncManager } from './storage/project-sync-manager.ts';
 
 /** The projects, and the one door to their durable store. */
@@ -11,8 +13,11 @@ export class ProjectManager implements ProjectManagerApi {
   readonly syncManager: ProjectSyncManager;
   _configureDirProjectId: string | null = null;
 
+  private readonly ui: ProjectUI;
+
   constructor(private readonly hub: Hub) {
     this.syncManager = new ProjectSyncManager(hub);
+    this.ui = new ProjectUI(hub);
   }
 
   // ---- questions
@@ -34,7 +39,7 @@ export class ProjectManager implements ProjectManagerApi {
   // ---- the sidebar's list
 
   renderList(): void {
-    renderList(this.hub);
+    this.ui.renderList();
   }
 
   getSortedChats(chats: Chat[]): Chat[] {
@@ -122,6 +127,36 @@ export class ProjectManager implements ProjectManagerApi {
       this.hub.projectDir = null;
       this.hub.updateProjectDirDisplay();
     }
+    this.renderList();
+  }
+
+  setActive(projectId: string): void {
+    activateProject(this.hub, projectId);
+  }
+
+  toggleExpanded(projectId: string): void {
+    const project = this.hub.projects.find(({ id }) => id === projectId);
+    if (!project) return;
+    project.expanded = !project.expanded;
+    this.save();
+    this.renderList();
+  }
+
+  startEditingName(projectId: string): void {
+    this.hub.editingProjectId = projectId;
+    this.renderList();
+  }
+
+  finishEditingName(projectId: string, name: string): void {
+    this.hub.editingProjectId = null;
+    this.rename(projectId, name);
+  }
+
+  rename(projectId: string, name: string): void {
+    const project = this.hub.projects.find(({ id }) => id === projectId);
+    if (!project) return;
+    project.name = name.trim() || 'Unnamed Project';
+    this.save();
     this.renderList();
   }
 

@@ -1,6 +1,9 @@
 import type { Hub } from '../core/hub.ts';
 import type { Project } from '../core/records.ts';
 
+/** The new folder shows before its name turns into a field. */
+const NAME_FIELD_DELAY_MS = 50;
+
 /** "Obby" for C:\Games\Obby; a path that ends in a separator names nothing. */
 export function projectNameFromFolder(folder: string): string {
   return folder.split(/[/\\]/).at(-1) || 'New Project';
@@ -26,5 +29,6 @@ export function createProject(
   hub.projectDir = workingDir;
   hub.updateProjectDirDisplay();
   hub.renderProjectList();
+  setTimeout(() => hub.projectManager.startEditingName(project.id), NAME_FIELD_DELAY_MS);
   return project;
 }

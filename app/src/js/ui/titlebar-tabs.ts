@@ -4,7 +4,7 @@ import type { Chat } from '../core/records.ts';
 import { getJSON, setJSON } from '../core/storage.ts';
 import { el, findById, fromMarkup } from './dom.ts';
 import { icon } from './icons.ts';
-import { KeyedElements } from './keyed-elements.ts';
+import { KeyedElements, placeChildren } from './keyed-elements.ts';
 import { bindPointerSortable, type SortableHandle } from './pointer-sortable.ts';
 import { getProviderMarkSvg } from './provider-marks.ts';
 import { moveTab, readTabs, refreshTabs } from './tab-list.ts';
@@ -159,7 +159,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     if (activeId !== this.closingId) this.closingId = null;
     const chats = new Map(app.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
     this.keep(refreshTabs(this.tabs, { exists: (id) => chats.has(id), activeId, closingId: this.closingId }));
-    this.elements.update(strip, this.viewTabs(chats, activeId));
+    placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
     strip.querySelector('.tab.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 

@@ -46,6 +46,13 @@ export interface ProjectManagerApi {
   markChatDeleted(chat: Chat, projectId: string): void;
   markProjectDirty(projectId: string): void;
 
+  /** Makes it the active project, whose folder and account key are in force; the open chat stays. */
+  setActive(projectId: string): void;
+  toggleExpanded(projectId: string): void;
+  startEditingName(projectId: string): void;
+  finishEditingName(projectId: string, name: string): void;
+  rename(projectId: string, name: string): void;
+
   create(): void;
   showNewModal(): void;
   closeNewModal(): void;
