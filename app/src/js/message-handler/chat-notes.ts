@@ -1,9 +1,10 @@
 /** What the helper tells of a chat's scripts and skills: notes under the reply, and records for the turns to come. */
 import { cutText } from '../core/cut-text.ts';
 import type { Hub } from '../core/hub.ts';
+import { isRecord } from '../core/is-record.ts';
 import type { RawHtmlItem } from '../core/records.ts';
 import type { FrameContext } from './frame-context.ts';
-import { isFields, readFields, readText } from './payload.ts';
+import { readFields, readText } from './payload.ts';
 
 const MAX_SAVE_NOTE_LENGTH = 1000;
 const MAX_SKILLS_NOTE_LENGTH = 600;
@@ -57,6 +58,6 @@ export function onSourcecontrolState(app: Hub, ctx: FrameContext): void {
   if (!chat || !scriptPath) return;
   const { action, mapping } = ctx.msg;
   if (action === 'delete') delete chat.sourcecontrolState[scriptPath];
-  else if (isFields(mapping)) chat.sourcecontrolState[scriptPath] = { ...mapping };
+  else if (isRecord(mapping)) chat.sourcecontrolState[scriptPath] = { ...mapping };
   app.saveChats();
 }

@@ -1,12 +1,9 @@
 /** Reads the content of inbound frames: JSON text as a rule, an object now and then, and sometimes neither. */
+import { isRecord } from '../core/is-record.ts';
 
 export type Fields = Readonly<Record<string, unknown>>;
 
 const NO_FIELDS: Fields = Object.freeze({});
-
-export function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 /** Null for a missing content and for text that isn't JSON. */
 export function parseContent(content: unknown): unknown {
@@ -21,7 +18,7 @@ export function parseContent(content: unknown): unknown {
 /** No fields for a content that holds anything but an object. */
 export function readFields(content: unknown): Fields {
   const value = parseContent(content);
-  return isFields(value) ? value : NO_FIELDS;
+  return isRecord(value) ? value : NO_FIELDS;
 }
 
 export function readText(value: unknown): string {
@@ -40,6 +37,6 @@ export function readNumber(value: unknown): number {
  */
 export function readReply(content: unknown, ...fields: readonly string[]): string {
   const value = parseContent(content);
-  if (!isFields(value)) return readText(content);
+  if (!isRecord(value)) return readText(content);
   return fields.map((field) => readText(value[field])).find((text) => text !== '') ?? '';
 }

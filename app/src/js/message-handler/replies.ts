@@ -1,9 +1,9 @@
 /** What the agent says: replies, the messages of its subagents and its reasoning. */
 import type { Hub } from '../core/hub.ts';
+import { normalizeThinkingContent } from '../thinking-block.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
 import { hasPlaytestTarget, routeToPlaytest } from './playtest.ts';
-import { normalizeThinkingContent } from './thinking-content.ts';
 import { closeStatus } from './turn-end.ts';
 
 export function onAgentText(app: Hub, ctx: FrameContext): void {
@@ -37,7 +37,7 @@ export function onEmit(app: Hub, ctx: FrameContext): void {
 
 export function onThinking(app: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
-  const update = chat && normalizeThinkingContent(ctx.msg.content);
+  const update = chat && normalizeThinkingContent(parseContent(ctx.msg.content));
   if (update) app.messageRenderer.upsertThinkingInChat(chat.id, update);
 }
 
