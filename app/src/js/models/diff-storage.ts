@@ -1,0 +1,75 @@
+/** The two stored forms of a script edit: the compact item of the timeline, and the whole texts kept for a rollback. */
+import { isRecord } from '../core/is-record.ts';
+import type { Chat, TimelineItem } from '../core/records.ts';
+import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
+
+export const DIFF_ROLLBACK_CAP = 200;
+
+const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+const signText = (text: string): string =>
+  `${hashStringInto(EMPTY_TEXT_HASH, text).toString(36)}-${text.length}`;
+
+/** Equal for the frames of one edit. The turn is part of it, so the same edit in a later turn is another one. */
+export function computeDiffSignature(diff: Readonly<Record<string, unknown>>): string {
+  const path = (asText(diff.path) || asText(diff.fileName)).replaceAll('\\', '/').trim();
+  const turn = diff.chatMessageIndex ?? '';
+  const before = asText(diff.originalContent);
+  const after = asText(diff.editedContent);
+  if (path && (before || after)) return `d2:${turn}:${signText(before)}:${signText(after)}:${path}`;
+  return `d2:${turn}:diff:${signText(JSON.stringify(diff.diff ?? []))}:${path}`;
+}
+
+/** What a timeline keeps of a diff: the lines to show, without the whole texts. */
+export function compactDiffContent(diff: Readonly<Record<string, unknown>>): string {
+  return JSON.stringify({
+    messageId: diff.messageId,
+    path: diff.path,
+    fileName: diff.fileName,
+    scriptType: diff.scriptType,
+    isFileSync: Boolean(diff.isFileSync),
+    diff: diff.diff,
+    chatMessageIndex: diff.chatMessageIndex ?? undefined,
+    localPath: diff.localPath || undefined,
+  });
+}
+
+/** Brings an item of an earlier version, which holds both whole texts, into the compact form. True when it changed. */
+export function compactDiffTimelineItem(item: TimelineItem): boolean {
+  if (item.type !== 'diff' || (item.v === 2 && item.sig)) return false;
+  const diff = parseDiff(item.content);
+  if (!diff) return false;
+  item.sig = computeDiffSignature(diff);
+  item.content = compactDiffContent(diff);
+  item.v = 2;
+  return true;
+}
+
+function parseDiff(content: unknown): Record<string, unknown> | null {
+  try {
+    const diff: unknown = typeof content === 'string' ? JSON.parse(content) : content;
+    return isRecord(diff) ? diff : null;
+  } catch {
+    // A damaged item stays as it is: nothing in it could be compacted.
+    return null;
+  }
+}
+
+/**
+ * Forgets the oldest rollback entries, by whole turns: half a turn would take files back to its middle. The newest turn
+ * stays, however many edits it has. True when any went.
+ */
+export function enforceDiffRollbackCap(chat: Pick<Chat, 'diffs'>, cap = DIFF_ROLLBACK_CAP): boolean {
+  const { diffs } = chat;
+  let evicted = 0;
+  while (diffs.length - evicted > cap) {
+    const turn = diffs[evicted]?.chatMessageIndex;
+    const next = diffs.findIndex((entry, index) => index > evicted && entry.chatMessageIndex !== turn);
+    if (next < 0) break;
+    evicted = next;
+  }
+  if (evicted === 0) return false;
+  diffs.splice(0, evicted);
+  console.log(`[DIFF STORAGE] Evicted ${evicted} oldest rollback diff entries (cap ${cap})`);
+  return true;
+}

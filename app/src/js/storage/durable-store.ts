@@ -1,0 +1,145 @@
+/** The user's projects and chats as they are kept on disk, and what the page knows of that. */
+import type { HelperSettings } from '../core/hub/chats.ts';
+import { isRecord } from '../core/is-record.ts';
+import type { Chat, Project } from '../core/records.ts';
+import { flush } from './flush.ts';
+import { EMPTY_STORE, type KnownStore, storeOfTree } from './known-store.ts';
+import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
+import { fillChat, type LoadedChat } from './load-chat.ts';
+import { type LoadedTree, loadStoredTree } from './load-tree.ts';
+import { mergeStoredTree } from './merge-tree.ts';
+import type { TreeContext } from './project-tree.ts';
+import type { HostFiles, StorageClient } from './storage-client.ts';
+import type { StorePaths } from './store-paths.ts';
+
+const FIRST_READ_PAUSE_MS = 250;
+const LONGEST_READ_PAUSE_MS = 10_000;
+
+export interface SaveResult {
+  committed: boolean;
+  failedChatIds: readonly string[];
+}
+
+export class DurableStore {
+  largestChatLength = 0;
+  /** Until the stored manifest has been read and merged, nothing replaces it. */
+  treeIsKnown = false;
+
+  private known: KnownStore = EMPTY_STORE;
+  /** The store was damaged and hasn't been written anew since. */
+  private recoveryPending = false;
+  private recoveryObserved = false;
+  private damagedManifest: string | undefined;
+  private localStorageIsSource = false;
+  private legacyFileIsGone = false;
+  private readonly chatLoads = new Map<string, Promise<LoadedChat>>();
+
+  constructor(
+    private readonly client: StorageClient,
+    private readonly files: HostFiles,
+    private readonly paths: StorePaths,
+    private readonly context: TreeContext,
+  ) {}
+
+  /** Reads the stored tree, however long the helper keeps the page waiting. */
+  async readTree(): Promise<LoadedTree> {
+    const { client, files, context } = this;
+    for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
+      const tree = await loadStoredTree({ client, files, context });
+      if (tree) return tree;
+      await new Promise((resolve) => setTimeout(resolve, pause));
+    }
+  }
+
+  /** The page's projects together with the stored ones. */
+  adopt(tree: LoadedTree, current: readonly Project[]): Project[] {
+    const projects = mergeStoredTree(current, tree.projects, this.known, this.paths);
+    if (tree.source === 'store') {
+      const stored = storeOfTree(tree.projects, this.paths);
+      this.known = {
+        projectIds: new Set([...stored.projectIds, ...this.known.projectIds]),
+        chats: new Map([...stored.chats, ...this.known.chats]),
+        manifest: null,
+      };
+    }
+    this.localStorageIsSource = tree.source === 'local-storage';
+    this.damagedManifest = tree.damagedManifest;
+    this.recoveryPending ||= tree.recovered;
+    this.recoveryObserved ||= tree.recovered;
+    this.treeIsKnown = true;
+    return projects;
+  }
+
+  async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<SaveResult> {
+    const result = await flush(this.client, this.paths, {
+      projects,
+      dirtyChatIds,
+      everything: this.recoveryPending,
+      mayDelete: !this.recoveryPending,
+      known: this.known,
+      mayReplaceManifest: () => this.mayReplaceManifest(),
+    });
+    this.known = result.known;
+    this.largestChatLength = result.largestChatLength;
+    if (result.manifestIsStale) this.treeIsKnown = false;
+    if (result.committed) await this.cleanUp();
+    return result;
+  }
+
+  /** One read for each file, however many ask for the chat. */
+  async loadChat(chat: Chat, projectId: string): Promise<LoadedChat> {
+    const path = this.paths.chat(projectId, chat.id);
+    const running = this.chatLoads.get(path);
+    if (running) return running;
+    const load = this.client
+      .read({ kind: 'chat', project_id: projectId, chat_id: chat.id })
+      .then((read) => fillChat(chat, read, path, this.context.selection()))
+      .finally(() => this.chatLoads.delete(path));
+    this.chatLoads.set(path, load);
+    return load;
+  }
+
+  /** The helper has deleted the chat already, so no save needs to. */
+  forgetChat(projectId: string, chatId: string): void {
+    const chats = new Map(this.known.chats);
+    chats.delete(this.paths.chat(projectId, chatId));
+    this.known = { ...this.known, chats, manifest: null };
+  }
+
+  async loadSettings(): Promise<HelperSettings | null> {
+    const answer = await this.client.ask('load', { kind: 'settings' });
+    if (answer?.success && isRecord(answer.content)) return answer.content;
+    return answer?.status === 'missing' ? {} : null;
+  }
+
+  async saveSettings({ storageRevision, ...settings }: HelperSettings): Promise<boolean | null> {
+    const answer = await this.client.commitThroughHelper({ kind: 'settings' }, [JSON.stringify(settings)]);
+    return answer?.success ?? null;
+  }
+
+  private async mayReplaceManifest(): Promise<boolean> {
+    if (!this.treeIsKnown) {
+      console.warn('[STORAGE] The stored manifest has not been read yet; keeping it');
+      return false;
+    }
+    if (this.damagedManifest === undefined) return true;
+    const copy = this.paths.manifest.replace(/\.json$/, `.corrupt-${Date.now()}.json`);
+    const written = await this.files.writeFile?.(copy, withoutAccountKeys(this.damagedManifest));
+    if (!written?.success) {
+      console.error('[STORAGE][RECOVERY] Failed to quarantine corrupt manifest:', written?.error);
+      return false;
+    }
+    console.error('[STORAGE][RECOVERY] Quarantined corrupt manifest:', copy);
+    this.damagedManifest = undefined;
+    return true;
+  }
+
+  /** Everything is in the store now. */
+  private async cleanUp(): Promise<void> {
+    this.legacyFileIsGone ||= await deleteLegacyProjectsFile(this.files, this.paths.legacy);
+    if (this.localStorageIsSource) forgetLocalStorageTree();
+    this.localStorageIsSource = false;
+    this.recoveryPending = false;
+    if (!this.recoveryObserved) void this.client.requestSweep();
+  }
+}

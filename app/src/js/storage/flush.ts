@@ -1,0 +1,121 @@
+/** Writes what changed since the last save: the chats' files first, then the manifest that refers to them. */
+import type { Chat, Project } from '../core/records.ts';
+import type { KnownChat, KnownStore } from './known-store.ts';
+import { serializeManifest } from './project-tree.ts';
+import { computeChatFingerprint, serializeChatForStorage } from './serialize-chat.ts';
+import type { StorageClient } from './storage-client.ts';
+import type { StorageTarget, StorePaths } from './store-paths.ts';
+import { WorkSlices } from './work-slices.ts';
+
+export interface FlushRequest {
+  projects: readonly Project[];
+  /** Chats that are serialised even if they seem unchanged. */
+  dirtyChatIds: ReadonlySet<string>;
+  everything: boolean;
+  /** False while a damaged store hasn't been written anew: a file may be all that is left of a chat. */
+  mayDelete: boolean;
+  known: KnownStore;
+  /** Runs before the manifest is replaced; false keeps the stored one. */
+  mayReplaceManifest: () => Promise<boolean>;
+}
+
+export interface FlushResult {
+  known: KnownStore;
+  committed: boolean;
+  failedChatIds: readonly string[];
+  /** Someone else wrote the manifest since this page knew it. */
+  manifestIsStale: boolean;
+  largestChatLength: number;
+}
+
+interface Entry {
+  path: string;
+  target: StorageTarget;
+  chat: Chat;
+}
+
+export async function flush(
+  client: StorageClient,
+  paths: StorePaths,
+  request: FlushRequest,
+): Promise<FlushResult> {
+  const { known, projects } = request;
+  // All of this before the first pause: the manifest describes the chats of one moment.
+  const manifest = serializeManifest(projects, paths);
+  const projectIds = new Set(projects.map(({ id }) => id));
+  const entries = projects.flatMap((project) =>
+    project.chats.map(
+      (chat): Entry => ({
+        path: paths.chat(project.id, chat.id),
+        target: { kind: 'chat', project_id: project.id, chat_id: chat.id },
+        chat,
+      }),
+    ),
+  );
+
+  const chats = new Map<string, KnownChat>();
+  const failedChatIds: string[] = [];
+  const slices = new WorkSlices();
+  let largestChatLength = 0;
+
+  for (const { path, target, chat } of entries) {
+    if (slices.isOver) await slices.next();
+    const before = known.chats.get(path) ?? { target };
+    chats.set(path, before);
+    // What isn't loaded holds nothing that its file doesn't hold.
+    if (chat._storageState) continue;
+    try {
+      const fingerprint = computeChatFingerprint(chat);
+      const mayHaveChanged =
+        request.everything || request.dirtyChatIds.has(chat.id) || before.fingerprint !== fingerprint;
+      if (!mayHaveChanged) continue;
+      const { chatJson, chatHash, length } = await serializeChatForStorage(chat, slices);
+      largestChatLength = Math.max(largestChatLength, length);
+      if (chatHash !== before.hash) {
+        const written = await client.commit(target, chatJson);
+        if (!written.success) throw new Error(written.error);
+      }
+      chats.set(path, { target, hash: chatHash, fingerprint });
+    } catch (error) {
+      console.error('[STORAGE] Chat write failed:', path, error);
+      failedChatIds.push(chat.id);
+      // The write may have arrived all the same, so nothing is sure about the file.
+      chats.set(path, { target });
+    }
+  }
+
+  const result = { failedChatIds, largestChatLength };
+  const stale = [...known.chats].filter(([path]) => !chats.has(path));
+  if (manifest !== known.manifest) {
+    const written = (await request.mayReplaceManifest())
+      ? await client.commit({ kind: 'manifest' }, [manifest])
+      : null;
+    if (!written?.success) {
+      if (written) console.error('[STORAGE] Manifest write failed:', written.error);
+      return {
+        ...result,
+        known: { ...known, chats: new Map([...chats, ...stale]), manifest: null },
+        committed: false,
+        manifestIsStale: written?.code === 'STORAGE_STALE_REVISION',
+      };
+    }
+  }
+
+  const mayDelete = request.mayDelete && failedChatIds.length === 0;
+  for (const [path, chat] of stale) {
+    // What stays for now is known on, so that a later save deletes it.
+    if (!mayDelete || !(await deleteStaleChat(client, path, chat))) chats.set(path, chat);
+  }
+  return {
+    ...result,
+    known: { projectIds, chats, manifest },
+    committed: failedChatIds.length === 0,
+    manifestIsStale: false,
+  };
+}
+
+async function deleteStaleChat(client: StorageClient, path: string, { target }: KnownChat): Promise<boolean> {
+  const result = await client.delete(target);
+  if (!result.success) console.error('[STORAGE] Failed to delete stale chat file:', path, result.error);
+  return result.success;
+}

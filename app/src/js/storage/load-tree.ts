@@ -1,0 +1,91 @@
+/** Finds the user's projects at start: in the store, in its backups, or where earlier versions kept them. */
+import type { Chat, Project } from '../core/records.ts';
+import { readChat } from './chat-records.ts';
+import { loadFromLocalStorage, loadLegacyProjectsFile } from './legacy-trees.ts';
+import { readManifest, type TreeContext } from './project-tree.ts';
+import type { HostFiles, StorageClient } from './storage-client.ts';
+
+export interface LoadedTree {
+  projects: Project[];
+  source: 'store' | 'file' | 'local-storage' | 'nothing';
+  /** Storage was damaged: the next save writes everything anew. */
+  recovered: boolean;
+  /** Text of a damaged manifest that still lies in its place. It's copied before anything replaces it. */
+  damagedManifest?: string;
+}
+
+export interface TreeSources {
+  client: StorageClient;
+  files: HostFiles;
+  context: TreeContext;
+}
+
+/** Null while the stored manifest can't be read. Nothing else may stand in for it: it may well be whole. */
+export async function loadStoredTree(sources: TreeSources): Promise<LoadedTree | null> {
+  const { client, context } = sources;
+  const read = await client.read({ kind: 'manifest' });
+  if (read.state === 'missing') return loadLegacyTree(sources, { recovered: false });
+  if (read.state === 'unreadable') {
+    console.error('[STORAGE] Failed to read split storage:', read.error);
+    if (read.setAside) return loadLegacyTree(sources, { recovered: true });
+    return read.text === undefined ? null : recoverTree(sources, read.text);
+  }
+  try {
+    const projects = readManifest(read.content, context);
+    console.log(`[STORAGE] Loaded split storage: ${projects.length} projects`);
+    return { projects, source: 'store', recovered: read.recovered };
+  } catch (error) {
+    console.error('[STORAGE] Failed to load split storage:', error);
+    return recoverTree(sources, JSON.stringify(read.content));
+  }
+}
+
+/** The manifest is damaged, and the helper had no part in it. */
+async function recoverTree(sources: TreeSources, damagedManifest: string): Promise<LoadedTree> {
+  const { files, context } = sources;
+  try {
+    const backup = context.paths && (await files.readFile?.(`${context.paths.manifest}.bak`));
+    if (backup?.success && backup.content) {
+      const projects = readManifest(JSON.parse(backup.content), context);
+      if (projects.some(({ chats }) => chats.length > 0)) {
+        console.error('[STORAGE][RECOVERY] Recovered split storage from manifest.json.bak');
+        return { projects, source: 'store', recovered: true, damagedManifest };
+      }
+    }
+  } catch (error) {
+    console.warn('[STORAGE][RECOVERY] Backup manifest is unavailable or invalid:', error);
+  }
+  return loadLegacyTree(sources, { recovered: true, damagedManifest });
+}
+
+async function loadLegacyTree(
+  sources: TreeSources,
+  state: Pick<LoadedTree, 'recovered' | 'damagedManifest'>,
+): Promise<LoadedTree> {
+  const { files, context } = sources;
+  const file = await loadLegacyProjectsFile(files, context);
+  if (file?.hadLegacyData) {
+    return { ...state, projects: await preferStoredChats(sources, file.projects), source: 'file' };
+  }
+  console.log('[STORAGE] Looking for data to migrate in local storage');
+  const local = loadFromLocalStorage(context);
+  if (local.hadLegacyData) {
+    return { ...state, projects: await preferStoredChats(sources, local.projects), source: 'local-storage' };
+  }
+  return { ...state, projects: file?.projects ?? local.projects, source: 'nothing' };
+}
+
+/** An old tree can hold chats that went on in the store, or were deleted there, before the manifest was lost. */
+async function preferStoredChats({ client, context }: TreeSources, projects: Project[]): Promise<Project[]> {
+  for (const project of projects) {
+    const kept: Chat[] = [];
+    for (const chat of project.chats) {
+      const read = await client.read({ kind: 'chat', project_id: project.id, chat_id: chat.id });
+      if (read.state === 'missing' && read.deleted) continue;
+      const isNewer = read.state === 'found' && Number(read.content.updatedAt) >= chat.updatedAt;
+      kept.push(isNewer ? readChat(chat.id, read.content, context.selection()).chat : chat);
+    }
+    project.chats = kept;
+  }
+  return projects;
+}

@@ -1,0 +1,108 @@
+/** Turns save requests into one flush at a time, soon enough and not too often, and tries again after a failure. */
+
+const SHORTEST_SAVE_DELAY_MS = 150;
+/** What a crash can cost at most. */
+const LONGEST_SAVE_DELAY_MS = 2000;
+const CHARS_PER_DELAY_MS = 5000;
+
+/** A chat is written whole, so a large one that is being streamed into is written less often. */
+export function saveDelayFor(largestChatLength: number): number {
+  const cost = Math.round(largestChatLength / CHARS_PER_DELAY_MS);
+  return Math.min(LONGEST_SAVE_DELAY_MS, Math.max(SHORTEST_SAVE_DELAY_MS, cost));
+}
+
+export function retryDelayAfter(failures: number): number {
+  return Math.min(30_000, 10_000 * failures);
+}
+
+type Timer = ReturnType<typeof setTimeout>;
+
+export interface SaveQueueOptions {
+  /** Length of the largest chat written last. */
+  largestChatLength: () => number;
+  /** False holds the saves back. */
+  isReady: () => boolean;
+  /** Null for a save that isn't to be tried again. */
+  flush: () => Promise<boolean | null>;
+  /** A flush has begun or ended. */
+  onChange: () => void;
+}
+
+export class SaveQueue {
+  /** Failures in a row. */
+  failureCount = 0;
+  private running: Promise<unknown> | null = null;
+  private requestedMeanwhile = false;
+  private saveTimer: Timer | null = null;
+  private retryTimer: Timer | null = null;
+
+  constructor(private readonly options: SaveQueueOptions) {}
+
+  get isSaving(): boolean {
+    return this.running !== null;
+  }
+
+  /** Never moves the deadline of a save that is already due, or a steady stream of changes would put it off for ever. */
+  request(): void {
+    this.saveTimer ??= setTimeout(() => {
+      this.saveTimer = null;
+      void this.save();
+    }, saveDelayFor(this.options.largestChatLength()));
+  }
+
+  /** True when everything is saved, and also when a running save will be followed by another. */
+  async save(): Promise<boolean> {
+    if (this.running) {
+      this.requestedMeanwhile = true;
+      return true;
+    }
+    if (!this.options.isReady()) {
+      this.request();
+      return true;
+    }
+    const flush = this.options.flush().catch((error: unknown) => {
+      console.error('[STORAGE] Save failed:', error);
+      return false;
+    });
+    this.running = flush;
+    this.options.onChange();
+    const saved = await flush;
+    this.running = null;
+    this.note(saved);
+    this.options.onChange();
+    if (this.requestedMeanwhile) {
+      this.requestedMeanwhile = false;
+      this.request();
+    }
+    return saved === true;
+  }
+
+  /** In place of the pending retry. */
+  saveNow(): Promise<boolean> {
+    this.cancelRetry();
+    return this.save();
+  }
+
+  /** Once no save is running. */
+  async idle(): Promise<void> {
+    while (this.running) await this.running;
+  }
+
+  private note(saved: boolean | null): void {
+    if (saved) {
+      this.failureCount = 0;
+      this.cancelRetry();
+    }
+    if (saved !== false) return;
+    this.failureCount += 1;
+    this.retryTimer ??= setTimeout(() => {
+      this.retryTimer = null;
+      void this.save();
+    }, retryDelayAfter(this.failureCount));
+  }
+
+  private cancelRetry(): void {
+    if (this.retryTimer) clearTimeout(this.retryTimer);
+    this.retryTimer = null;
+  }
+}

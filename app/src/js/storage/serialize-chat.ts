@@ -1,0 +1,101 @@
+/** The text of a chat's file, its hash, and a cheap fingerprint that tells whether an unmarked chat may have changed. */
+import type { Chat } from '../core/records.ts';
+import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
+import type { WorkSlices } from './work-slices.ts';
+
+const LONG_TIMELINE_ITEMS = 64;
+
+/** Hashing a megabyte takes about a millisecond; a pasted log or a picture can be many. */
+const HASH_CHUNK_LENGTH = 1_000_000;
+
+export interface SerializedChat {
+  /** JSON text in parts: joining the parts of a large chat would hold the page. */
+  chatJson: readonly string[];
+  chatHash: string;
+  length: number;
+}
+
+/** A copy without what only lives in memory. */
+export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
+  const { _debugId, _sidebarPreviewCache, _storageState, _sidebarPreviewText, _chatFilePath, ...stored } =
+    chat;
+  return stored;
+}
+
+/**
+ * Lists go entry by entry, so that the page has its turns. Items that arrive meanwhile are left for the next save. The
+ * revision isn't part of the text: whoever commits it puts the next one in, and a chat must not seem changed by that.
+ */
+export async function serializeChatForStorage(chat: Chat, slices: WorkSlices): Promise<SerializedChat> {
+  const chatJson: string[] = [];
+  let hash = EMPTY_TEXT_HASH;
+  let length = 0;
+
+  async function add(part: string): Promise<void> {
+    chatJson.push(part);
+    length += part.length;
+    for (let start = 0; start < part.length; start += HASH_CHUNK_LENGTH) {
+      if (slices.isOver) await slices.next();
+      hash = hashStringInto(hash, part.slice(start, start + HASH_CHUNK_LENGTH));
+    }
+  }
+
+  let separator = '{';
+  for (const [name, value] of storedFields(chat)) {
+    const key = `${separator}${JSON.stringify(name)}:`;
+    separator = ',';
+    if (!Array.isArray(value)) {
+      await add(key + JSON.stringify(value));
+      continue;
+    }
+    await add(`${key}[`);
+    for (const [index, entry] of value.entries()) {
+      await add(`${index > 0 ? ',' : ''}${JSON.stringify(entry) ?? 'null'}`);
+    }
+    await add(']');
+  }
+  await add(separator === '{' ? '{}' : '}');
+  return { chatJson, chatHash: hash.toString(16), length };
+}
+
+/** What goes into the file, lists as they are now. A long timeline stands last, where a reader finds the rest first. */
+function storedFields(chat: Chat): [string, unknown][] {
+  const { storageRevision, ...stored } = sanitizeChatForStorage(chat);
+  const { timeline, ...rest } = stored;
+  const isLong = (timeline?.length ?? 0) >= LONG_TIMELINE_ITEMS;
+  return Object.entries(isLong ? { ...rest, timeline } : stored)
+    .filter(([, value]) => value !== undefined)
+    .map(([name, value]) => [name, Array.isArray(value) ? [...value] : value]);
+}
+
+const countOf = (record: object | null | undefined): number => (record ? Object.keys(record).length : 0);
+
+/** Costs the same for any chat. A change inside an older item passes unseen, so those are marked. */
+export function computeChatFingerprint(chat: Chat): string {
+  const timeline = chat.timeline ?? [];
+  const last = timeline.at(-1);
+  const content = last && 'content' in last ? last.content : undefined;
+  return [
+    chat.updatedAt || 0,
+    chat.title,
+    timeline.length,
+    last ? `${last.type}:${last.id || last.timestamp || ''}` : '',
+    typeof content === 'string' ? content.length : -1,
+    last && 'finalized' in last && last.finalized ? 1 : 0,
+    chat.activities?.length ?? 0,
+    chat.diffs.length,
+    chat.studioErrors.length,
+    chat.claudeSessionId,
+    chat.codexThreadId,
+    chat.codexThreadCredits,
+    chat.provider,
+    chat.model,
+    chat.hasHistory ? 1 : 0,
+    chat.codexCompactedTimelineIndex || 0,
+    countOf(chat.pathMappings),
+    countOf(chat.scriptTypes),
+    countOf(chat.sourcecontrolState),
+    countOf(chat.turnCheckpoints),
+    chat.contextUsage ? chat.contextUsage.updatedAt || 1 : 0,
+  ].join('\u0001');
+}

@@ -1,0 +1,34 @@
+/** Where each document of the store lies, for the helper, which is asked by name, and for the host, by path. */
+
+/** A document as the helper's storage API names it. */
+export type StorageTarget =
+  { kind: 'manifest' } | { kind: 'settings' } | { kind: 'chat'; project_id: string; chat_id: string };
+
+/** An id as one name of a file or folder. */
+const nameOf = (id: string): string => encodeURIComponent(id || 'unknown');
+
+export class StorePaths {
+  readonly manifest: string;
+  /** The single file in which early versions kept everything. */
+  readonly legacy: string;
+
+  constructor(private readonly userData: string) {
+    this.manifest = `${userData}/projects/manifest.json`;
+    this.legacy = `${userData}/projects.json`;
+  }
+
+  chat(projectId: string, chatId: string): string {
+    return `${this.userData}/projects/${nameOf(projectId)}/chats/${nameOf(chatId)}.json`;
+  }
+
+  /** Undefined for the settings, which only the helper keeps. */
+  of(target: StorageTarget): string | undefined {
+    if (target.kind === 'settings') return undefined;
+    return target.kind === 'manifest' ? this.manifest : this.chat(target.project_id, target.chat_id);
+  }
+}
+
+/** Where the site keeps its copy of a chat, ids as they are. */
+export function getChatCommitPath(projectId: string, chatId: string): string {
+  return `projects/${projectId}/chats/${chatId}.json`;
+}

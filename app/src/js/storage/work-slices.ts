@@ -1,0 +1,16 @@
+/** Longest stretch of work between two turns of the page. */
+const SLICE_MS = 12;
+
+/** Splits long work: `if (slices.isOver) await slices.next()`. */
+export class WorkSlices {
+  private startedAt = performance.now();
+
+  get isOver(): boolean {
+    return performance.now() - this.startedAt > SLICE_MS;
+  }
+
+  async next(): Promise<void> {
+    await new Promise((resolve) => setTimeout(resolve, 0));
+    this.startedAt = performance.now();
+  }
+}
