@@ -1,6 +1,5 @@
 /** The way of a prompt into its chat's timeline and onto the helper's socket. */
 
-import { isUnwritableChat } from '../core/chat-state.ts';
 import { cutText } from '../core/cut-text.ts';
 import type { ExecutionSelection, SendOptions, SentOperation, UnsentTurn } from '../core/hub/conversation.ts';
 import type { Hub } from '../core/hub.ts';
@@ -73,7 +72,7 @@ export class TurnStart {
       console.warn('[SEND] Target chat no longer exists:', chatId);
       return null;
     }
-    if (isUnwritableChat(chat)) {
+    if (chat._storageState) {
       // Storage never writes such a chat, so the prompt and its answer would be lost.
       console.warn(`[SEND] ${chatId} can't take a prompt (${chat._storageState})`);
       return null;
