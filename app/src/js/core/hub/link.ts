@@ -9,15 +9,17 @@ export interface WebSocketManagerApi {
   readonly ws: WebSocket | null;
   readonly state: ConnectionState;
   connect(): void;
+  /** The user's Retry. */
+  forceReconnect(): void;
   /** False when the socket isn't open: the frame is dropped, nothing is queued. */
   send(frame: OutboundFrame | string): boolean;
   showErrorModal(): void;
 }
 
+/** A note below the message, set apart from it. Either text is enough to show it. */
 export interface AppAlertOptions {
-  /** A line under the message, set apart from it. */
-  note?: string;
-  [option: string]: unknown;
+  noteTitle?: string;
+  noteMessage?: string;
 }
 
 export interface ModalsApi {

@@ -45,7 +45,7 @@ export interface SetupFlowApi {
 }
 
 export interface RojoManagerApi {
-  readonly running: boolean;
+  running: boolean;
   updateButton(): void;
   checkStatus(): Promise<void>;
   toggle(): Promise<void>;

@@ -1,0 +1,153 @@
+import type { AppAlertOptions, ModalsApi } from '../core/hub/link.ts';
+import type { Hub } from '../core/hub.ts';
+import { byId, findById } from './dom.ts';
+
+const DELETE_CHAT = 'chat-delete-confirm-modal';
+const DELETE_PROJECT = 'project-delete-confirm-modal';
+const APP_ALERT = 'app-alert-modal';
+
+const CANNOT_BE_UNDONE = 'This cannot be undone.';
+
+/** A control that can take the focus where the user sees it. */
+export function isFocusableVisible(element: Element | null | undefined): element is HTMLElement {
+  if (!(element instanceof HTMLElement) || element.matches(':disabled')) return false;
+  const { display, visibility } = getComputedStyle(element);
+  if (display === 'none' || visibility === 'hidden') return false;
+  const { width, height } = element.getBoundingClientRect();
+  return width > 0 || height > 0;
+}
+
+/** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */
+export class Modals implements ModalsApi {
+  constructor(private readonly app: Hub) {}
+
+  // ---- deleting a chat
+
+  showDeleteChatModal(chatId: string, projectId: string, title = ''): void {
+    if (!chatId || !projectId) return;
+    this.app.pendingDeleteChat = { chatId, projectId };
+    const name = title.trim();
+    byId('delete-chat-modal-message').textContent = name
+      ? `Delete "${name}"? ${CANNOT_BE_UNDONE}`
+      : `Delete this chat? ${CANNOT_BE_UNDONE}`;
+    this.open(DELETE_CHAT, byId('btn-cancel-delete-chat'));
+  }
+
+  closeDeleteChatModal(): void {
+    this.app.pendingDeleteChat = null;
+    this.close(DELETE_CHAT);
+  }
+
+  confirmDeleteChat(): void {
+    const { pendingDeleteChat } = this.app;
+    if (!pendingDeleteChat) return;
+    this.closeDeleteChatModal();
+    void this.app.chatManager.delete(pendingDeleteChat.chatId, pendingDeleteChat.projectId);
+  }
+
+  // ---- deleting a project folder, whose name the user has to type
+
+  showDeleteProjectModal(projectId: string, name = ''): void {
+    if (!projectId || projectId === 'default') return;
+    const shownName = name.trim();
+    const requiredName = shownName.toLowerCase();
+    this.app.pendingDeleteProject = { projectId, requiredName };
+    byId('delete-project-modal-message').textContent = shownName
+      ? `Delete folder "${shownName}"? ${CANNOT_BE_UNDONE}`
+      : `Delete this folder? ${CANNOT_BE_UNDONE}`;
+    byId('delete-project-modal-hint').textContent = requiredName ? `Required: ${requiredName}` : '';
+    const input = byId('input-delete-project-confirmation', HTMLInputElement);
+    input.value = '';
+    input.placeholder = requiredName || 'folder-name';
+    this.updateDeleteProjectConfirmState();
+    this.open(DELETE_PROJECT, input);
+  }
+
+  updateDeleteProjectConfirmState(): void {
+    const { pendingDeleteProject } = this.app;
+    const typed = byId('input-delete-project-confirmation', HTMLInputElement).value.trim();
+    const { requiredName } = pendingDeleteProject ?? {};
+    byId('btn-confirm-delete-project', HTMLButtonElement).disabled =
+      requiredName === undefined || (requiredName !== '' && typed !== requiredName);
+  }
+
+  closeDeleteProjectModal(): void {
+    this.app.pendingDeleteProject = null;
+    byId('input-delete-project-confirmation', HTMLInputElement).value = '';
+    this.updateDeleteProjectConfirmState();
+    this.close(DELETE_PROJECT);
+  }
+
+  confirmDeleteProject(): void {
+    const { pendingDeleteProject } = this.app;
+    if (!pendingDeleteProject) return;
+    this.closeDeleteProjectModal();
+    this.app.projectManager.delete(pendingDeleteProject.projectId);
+  }
+
+  // ---- the alert
+
+  showAppAlertModal(
+    title: string,
+    message: string,
+    focusSelector: string | null = null,
+    { noteTitle = '', noteMessage = '' }: AppAlertOptions = {},
+  ): void {
+    byId('app-alert-title').textContent = title || 'Notice';
+    byId('app-alert-message').textContent = message;
+    this.showAlertNote(noteTitle.trim(), noteMessage.trim());
+    this.app.pendingAppAlertFocusSelector = focusSelector;
+    this.open(APP_ALERT, byId('btn-ok-app-alert'));
+  }
+
+  closeAppAlertModal(): void {
+    const { pendingAppAlertFocusSelector } = this.app;
+    this.app.pendingAppAlertFocusSelector = null;
+    this.showAlertNote('', '');
+    this.close(APP_ALERT, pendingAppAlertFocusSelector);
+  }
+
+  private showAlertNote(title: string, body: string): void {
+    const isShown = Boolean(title || body);
+    byId('app-alert-note-title').textContent = title || (isShown ? 'From Quorvex' : '');
+    byId('app-alert-note-body').textContent = body;
+    byId('app-alert-note').classList.toggle('hidden', !isShown);
+  }
+
+  // ---- the focus
+
+  captureModalFocus(modalId: string): void {
+    if (!modalId) return;
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement) this.app.modalFocusReturnTargets.set(modalId, activeElement);
+    else this.app.modalFocusReturnTargets.delete(modalId);
+  }
+
+  restoreFocusAfterModal(modalId: string, preferredSelector: string | null = null): void {
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && findById(modalId)?.contains(activeElement)) {
+      activeElement.blur();
+    }
+    const { modalFocusReturnTargets } = this.app;
+    const candidates = [
+      preferredSelector && document.querySelector(preferredSelector),
+      modalFocusReturnTargets.get(modalId),
+      findById('input-message'),
+    ];
+    modalFocusReturnTargets.delete(modalId);
+    const target = candidates.filter((candidate) => candidate instanceof Element).find(isFocusableVisible);
+    // Once the dialog is gone from the screen.
+    if (target) requestAnimationFrame(() => target.focus());
+  }
+
+  private open(modalId: string, focused: HTMLElement): void {
+    this.captureModalFocus(modalId);
+    findById(modalId)?.classList.remove('hidden');
+    focused.focus();
+  }
+
+  private close(modalId: string, preferredSelector: string | null = null): void {
+    findById(modalId)?.classList.add('hidden');
+    this.restoreFocusAfterModal(modalId, preferredSelector);
+  }
+}

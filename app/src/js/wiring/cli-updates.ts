@@ -1,0 +1,153 @@
+/** The two "Check for Updates" buttons of the system tools, each with its own status below it. */
+import { readEvents } from '../core/event-stream.ts';
+import type { SetupResult, UpdateStatus } from '../core/hub/setup.ts';
+import type { Hub } from '../core/hub.ts';
+import { shellBridge } from '../core/platform.ts';
+import { DEFAULT_LOCAL_SERVER_BASE } from '../core/urls.ts';
+import { localApiFetch } from '../local-api-auth.ts';
+import { findById } from '../ui/dom.ts';
+
+const MAX_STATUS_LENGTH = 8000;
+/** An update that takes longer says how long. */
+const SHOWN_ELAPSED_SECONDS = 5;
+
+type Look = 'plain' | 'success' | 'error';
+
+/** A button, the status area below it, and what the button shows at rest. */
+export class UpdateRow {
+  private readonly restingContent: readonly ChildNode[];
+
+  constructor(
+    private readonly button: HTMLButtonElement,
+    private readonly status: HTMLElement | null,
+    private readonly text: HTMLElement | null,
+    private readonly spinner: HTMLElement | null,
+  ) {
+    this.restingContent = [...button.childNodes];
+  }
+
+  static find(tool: 'claude' | 'codex'): UpdateRow | null {
+    const button = findById(`btn-upgrade-${tool}`, HTMLButtonElement);
+    const part = (name: string) => findById(`upgrade-${tool}-${name}`);
+    return button && new UpdateRow(button, part('status'), part('status-text'), part('spinner'));
+  }
+
+  onClick(run: (row: UpdateRow) => Promise<unknown>): void {
+    this.button.addEventListener('click', () => void run(this));
+  }
+
+  begin(label: string, text = ''): void {
+    this.button.disabled = true;
+    this.button.replaceChildren(label);
+    this.show(text);
+    this.spinner?.classList.remove('hidden');
+  }
+
+  show(text: string, look: Look = 'plain'): void {
+    this.text?.replaceChildren(text);
+    this.setLook(look);
+  }
+
+  append(line: string, look: Look = 'plain'): void {
+    if (!line) return;
+    const before = this.text?.textContent;
+    const text = before ? `${before}\n${line}` : line;
+    const isTooLong = text.length > MAX_STATUS_LENGTH;
+    this.show(isTooLong ? `${text.slice(-MAX_STATUS_LENGTH)}\n...[truncated]` : text, look);
+  }
+
+  setLook(look: Look): void {
+    if (this.status) this.status.className = look === 'plain' ? 'upgrade-status' : `upgrade-status ${look}`;
+  }
+
+  end(): void {
+    this.spinner?.classList.add('hidden');
+    if (!this.text?.textContent?.trim()) this.status?.classList.add('hidden');
+    this.button.disabled = false;
+    this.button.replaceChildren(...this.restingContent);
+  }
+}
+
+export function wireCliUpdates(app: Hub): void {
+  UpdateRow.find('claude')?.onClick(upgradeClaude);
+  UpdateRow.find('codex')?.onClick((row) => runCodexCliSettingsUpdate(app, row));
+}
+
+// ---- Codex
+
+const VERSION_PENDING = 'Installed version: verifying with the updater';
+
+function progressLine({ message, elapsedMs }: Partial<UpdateStatus>): string {
+  const seconds = Math.floor((elapsedMs ?? 0) / 1000);
+  return seconds >= SHOWN_ELAPSED_SECONDS ? `${message} (${seconds}s elapsed)` : `${message}`;
+}
+
+/** Never rejects. */
+export async function runCodexCliSettingsUpdate(app: Hub, row: UpdateRow): Promise<SetupResult> {
+  row.begin('Updating...', `${VERSION_PENDING}\nContacting the local Codex updater...`);
+  try {
+    const result = await app.setupFlow.updateCodexCliViaHelperOrShell({
+      onStatus: (status) => {
+        if (status.message) row.show(`${VERSION_PENDING}\n${progressLine(status)}`);
+      },
+    });
+    if (!result.success) throw new Error(result.error);
+    const version = result.version || (await installedCodexVersion());
+    const versionLine = version ? `Updated version: ${version}` : 'Updated version metadata is unavailable';
+    row.show([VERSION_PENDING, versionLine, 'Codex CLI updated successfully.'].join('\n'), 'success');
+    return result;
+  } catch (error) {
+    const message = (error instanceof Error && error.message) || 'Failed to update Codex CLI';
+    row.show(`${VERSION_PENDING}\n${message}`, 'error');
+    return { success: false, error: message };
+  } finally {
+    row.end();
+  }
+}
+
+async function installedCodexVersion(): Promise<string | null | undefined> {
+  try {
+    return (await shellBridge()?.getCodexCliStatus?.())?.version;
+  } catch {
+    // The update itself has worked; only its version stays unknown.
+    return null;
+  }
+}
+
+// ---- Claude Code
+
+async function upgradeClaude(row: UpdateRow): Promise<void> {
+  row.begin('Checking...');
+  try {
+    const response = await localApiFetch(`${DEFAULT_LOCAL_SERVER_BASE}/upgrade-claude`, {
+      method: 'POST',
+      headers: { Accept: 'text/event-stream' },
+    });
+    await showUpgrade(response, row);
+  } catch (error) {
+    console.warn('[SETTINGS] The Claude CLI update broke off:', error);
+    row.show('Failed to reach local server', 'error');
+  } finally {
+    row.end();
+  }
+}
+
+async function showUpgrade({ ok, status, body }: Response, row: UpdateRow): Promise<void> {
+  const failure = `Request failed (${status})`;
+  let heard = false;
+  let sawError = false;
+  let sawDone = false;
+  for await (const { type, data } of body ? readEvents(body) : []) {
+    if (!data) continue;
+    heard = true;
+    if (type === 'done') {
+      sawDone = true;
+      row.setLook(data.trim() === 'success' && !sawError ? 'success' : 'error');
+      continue;
+    }
+    if (type === 'error') sawError = true;
+    row.append(data, sawError ? 'error' : 'plain');
+  }
+  if (!heard && !ok) row.append(failure, 'error');
+  else if (!sawDone && !sawError) row.setLook('success');
+}
