@@ -183,10 +183,11 @@ async function buildMarkup(packaged) {
 
 async function packageFile() {
   const manifest = JSON.parse(await readFile(inRoot('package.json'), 'utf8'));
-  const { name, productName, version, description, author, homepage, build } = manifest;
-  const identity = build && { appId: build.appId, productName: build.productName };
+  const { productName, version, description, author, homepage } = manifest;
+  // On Windows the uninstaller removes the data folder of this name.
+  const name = 'quorvex';
   const fields = { name, productName, version, description, author, homepage, main: 'main.cjs' };
-  return `${JSON.stringify({ ...fields, build: identity }, null, 2)}\n`;
+  return `${JSON.stringify(fields, null, 2)}\n`;
 }
 
 /** @param {string} folder @returns {Promise<string[]>} paths of all files below it */
