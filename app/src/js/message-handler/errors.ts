@@ -4,7 +4,7 @@ import type { InboundFrame, Received } from '../protocol/frames.ts';
 import { isClaudeMissingSessionMessage } from './detection-text.ts';
 import { type FrameContext, getTargetProvider } from './frame-context.ts';
 import { parseContent, readFields, readText } from './payload.ts';
-import { endTurn } from './turn-end.ts';
+import { aside, endTurn } from './turn-end.ts';
 
 export interface TurnError {
   text: string;
@@ -44,7 +44,9 @@ export function onError(app: Hub, ctx: FrameContext): void {
   }
   const chat = ctx.getTargetChat();
   const lostClaudeSession = isMissingSession && getTargetProvider(app, chat) === 'claude';
-  if (chat && text) app.addErrorMessageToChat(text, chat, ctx.isOnTargetChat);
+  aside(() => {
+    if (chat && text) app.addErrorMessageToChat(text, chat, ctx.isOnTargetChat);
+  });
   endTurn(app, ctx, 'error', {
     settleCost: (chatId) => app.cancelTurnActionCost(chatId),
     replaceSession: lostClaudeSession ? (lost) => forgetClaudeSession(app, lost) : undefined,

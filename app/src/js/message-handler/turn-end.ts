@@ -17,7 +17,7 @@ export interface TurnEnding {
 }
 
 /** Drawing and bookkeeping may fail; the turn ends all the same. */
-function aside(step: () => void): void {
+export function aside(step: () => void): void {
   try {
     step();
   } catch (error) {

@@ -1,5 +1,4 @@
 /** The way of a prompt into its chat's timeline and onto the helper's socket. */
-
 import { cutText } from '../core/cut-text.ts';
 import type { ExecutionSelection, SendOptions, SentOperation, UnsentTurn } from '../core/hub/conversation.ts';
 import type { Hub } from '../core/hub.ts';
