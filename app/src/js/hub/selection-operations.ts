@@ -1,6 +1,7 @@
 /** Everything the hub offers for the composer: one object from the modules that build it. */
 import type { AnnouncementOperations, SelectionOperations } from '../core/hub/composer.ts';
 import type { Hub } from '../core/hub.ts';
+import { aiModeChoice } from './ai-mode-choice.ts';
 import { composerImages } from './composer-images.ts';
 import { contextUsage } from './context-usage.ts';
 import { managedRoute } from './managed-route.ts';
@@ -18,6 +19,7 @@ const announcements: AnnouncementOperations = {
 export const selectionOperations: SelectionOperations & ThisType<Hub> = {
   ...modelSelection,
   ...managedRoute,
+  ...aiModeChoice,
   ...contextUsage,
   ...composerImages,
   ...promptDrafts,

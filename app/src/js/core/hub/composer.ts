@@ -111,6 +111,13 @@ export interface ManagedRouteOperations {
   getTurnActionCostMeta(): TurnCostMeta;
 }
 
+/** The user's last choice between the managed route and the own subscription. */
+export interface AiModeChoiceOperations {
+  recordAiModeUserChoice(useCredits: boolean): void;
+  /** Whether a value from the edge is older than the user's choice. */
+  shouldPreserveLocalAiModeChoice(source: string, incoming: boolean): boolean;
+}
+
 export interface ContextUsageOperations {
   renderComposerContextUsage(chat?: Chat | null): void;
   updateChatContextUsage(chat: Chat, reading: unknown): ContextWindowUsage | null;
@@ -143,6 +150,7 @@ export interface AnnouncementOperations {
 export interface SelectionOperations
   extends ModelSelectionOperations,
     ManagedRouteOperations,
+    AiModeChoiceOperations,
     ContextUsageOperations,
     ComposerImageOperations,
     PromptDraftOperations,
