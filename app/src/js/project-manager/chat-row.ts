@@ -1,7 +1,7 @@
 /** One chat in the sidebar. Clicks and keys are the list's affair. */
 import type { Chat } from '../core/records.ts';
 import { getChatBranchLabel } from '../message-meta.ts';
-import { el, fromMarkup } from '../ui/dom.ts';
+import { type Child, el, fromMarkup } from '../ui/dom.ts';
 import { icon } from '../ui/icons.ts';
 import { getProviderMarkSvg } from '../ui/provider-marks.ts';
 
@@ -47,7 +47,7 @@ function drawRow(
   { chatId, projectId, isPinned }: RowPlace,
   state: string,
   label: string,
-  ...content: Node[]
+  ...content: Child[]
 ): HTMLElement {
   return el(
     'div',
@@ -57,18 +57,24 @@ function drawRow(
       attrs: { role: 'button', 'aria-label': label },
       dataset: { chatId, projectId },
     },
-    ...content,
+    content,
   );
+}
+
+/** An untouched chat has none: which provider will answer isn't settled yet. */
+function drawMark(title: string, provider: string): HTMLElement | null {
+  if (title.trim().toLowerCase() === 'new chat') return null;
+  const mark = getProviderMarkSvg(provider);
+  return el('span', { class: 'chat-item-icon' }, mark ? fromMarkup(mark) : icon('message-circle'));
 }
 
 export function drawChatRow(view: ChatRowView): HTMLElement {
   const { title, isBranch, isProcessing, projectLabel } = view;
-  const mark = getProviderMarkSvg(view.provider);
-  const isNew = title.trim().toLowerCase() === 'new chat';
-  const row = drawRow(
+  return drawRow(
     view,
     isProcessing ? ' processing' : '',
     `Open ${title}`,
+    drawMark(title, view.provider),
     el(
       'div',
       { class: 'chat-item-content' },
@@ -78,10 +84,6 @@ export function drawChatRow(view: ChatRowView): HTMLElement {
     ),
     drawTrailing(view),
   );
-  if (!isNew) {
-    row.prepend(el('span', { class: 'chat-item-icon' }, mark ? fromMarkup(mark) : icon('message-circle')));
-  }
-  return row;
 }
 
 function drawTrailing({ isProcessing, isPinned }: ChatRowView): HTMLElement {
@@ -123,7 +125,10 @@ function drawTrailing({ isProcessing, isPinned }: ChatRowView): HTMLElement {
   );
 }
 
-export function drawEditedChatRow(view: EditedChatRowView, title: string): HTMLElement {
+export function drawEditedChatRow(
+  view: EditedChatRowView,
+  { title, provider }: Pick<Chat, 'title' | 'provider'>,
+): HTMLElement {
   const input = el('input', {
     class: 'name-input chat-name-input',
     type: 'text',
@@ -131,5 +136,11 @@ export function drawEditedChatRow(view: EditedChatRowView, title: string): HTMLE
     attrs: { 'aria-label': 'Chat name' },
     dataset: { chatId: view.chatId },
   });
-  return drawRow(view, ' editing', `Rename ${title}`, el('div', { class: 'chat-item-content' }, input));
+  return drawRow(
+    view,
+    ' editing',
+    `Rename ${title}`,
+    drawMark(title, provider),
+    el('div', { class: 'chat-item-content' }, input),
+  );
 }

@@ -148,8 +148,9 @@ export class ProjectUI {
 
   private drawRow(view: RowView): HTMLElement {
     if ('hasMore' in view) return drawPaging(view);
-    if ('isEdited' in view) return drawEditedChatRow(view, this.app.findChatById(view.chatId)?.title ?? '');
-    return drawChatRow(view);
+    if (!('isEdited' in view)) return drawChatRow(view);
+    const chat = this.app.findChatById(view.chatId);
+    return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
   }
 
   /** By class alone: a row that is drawn anew between two clicks gets no double click. */

@@ -35,7 +35,7 @@ function drawTab({ id, title, provider, isActive, canClose }: TabView): HTMLElem
       'span',
       { class: 'tab-icon' },
       mark ? fromMarkup(mark) : icon('message-circle'),
-      icon('grip-vertical', { class: 'tab-grip' }),
+      icon('grip-vertical', { size: 14, class: 'tab-grip' }),
     ),
     el('span', { class: 'tab-title' }, title),
     canClose &&
