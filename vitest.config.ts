@@ -18,6 +18,8 @@ export default defineConfig({
         },
       },
       {
+        // Loaded in the middle of a test; packed only then, it would make the page start again.
+        optimizeDeps: { include: ['mvdan-sh'] },
         test: {
           name: 'page',
           include: ['app/src/**/*.page.test.ts'],

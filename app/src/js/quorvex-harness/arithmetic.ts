@@ -29,7 +29,7 @@ export function toShellNumber(text: string): number {
 /** The name that an operand consists of, or the empty text. */
 function arithmeticVariableName(expr: ArithNode | undefined): string {
   if (expr?.type !== 'word') return '';
-  const literal = expr.word.parts.every((part) => part.type !== 'var' && part.type !== 'cmdsubst');
+  const literal = expr.word.parts.every((part) => ['bare', 'single', 'double'].includes(part.type));
   const name = literal ? wordRaw(expr.word) : '';
   return /^[A-Za-z_][A-Za-z0-9_]*$/.test(name) ? name : '';
 }

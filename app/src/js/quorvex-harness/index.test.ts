@@ -1,9 +1,11 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { OutboundFrame } from '../protocol/frames.ts';
 import { QuorvexHarness } from './index.ts';
 import { readRequest } from './request.ts';
 import { type HarnessRunner, runner } from './runner-bundle.ts';
 
+// Loading the parser takes longer than a test waits for an answer.
+beforeAll(() => runner.loadParser());
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 });

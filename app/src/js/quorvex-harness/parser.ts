@@ -1,3 +1,4 @@
+/// <reference path="./mvdan-sh.d.ts" />
 /**
  * Turns a command line into the harness's own syntax tree. Nothing else knows the parser behind it, which is no
  * longer developed.

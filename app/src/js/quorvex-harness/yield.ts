@@ -18,10 +18,11 @@ function nextTask(): Promise<void> {
   return new Promise((resolve) => {
     // A channel of its own each time: an open one would keep a Node process alive.
     const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
+    port1.addEventListener('message', () => {
       port1.close();
       resolve();
-    };
+    });
+    port1.start();
     port2.postMessage(null);
   });
 }

@@ -8,7 +8,7 @@ const succeed: CommandHandler = () => result();
 function exitCodeArg(text = ''): number {
   if (text === '') return 0;
   const code = leadingInteger(text);
-  return code === undefined ? 2 : Math.max(0, code) % 256;
+  return code === undefined ? 2 : Math.max(0, code) & 0xff;
 }
 
 /** How many loops to leave: at least one. */
