@@ -1,10 +1,11 @@
 /** Starts the built application the way a checkout does, off-screen, and gives tests its window. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { join } from 'node:path';
+import { resolve } from 'node:path';
 import { type ConnectionTransport, connect, type Page } from 'puppeteer-core';
 
-const HOST = join(import.meta.dirname, '..', 'build', 'dev', 'host.mjs');
+/** Commands and tests run in the root of the checkout. */
+const HOST = resolve('build', 'dev', 'host.mjs');
 
 export interface StartOptions {
   userData: string;

@@ -1,0 +1,65 @@
+// `npm run look [state …]`: pictures of the main screens in `look/`, for whoever changes how things look.
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setUpOrExit } from './setup.mjs';
+
+const FOLDER = resolve(import.meta.dirname, '..', 'look');
+const WINDOW = { width: 1200, height: 800 };
+const SMALLEST_WINDOW = { width: 800, height: 600 };
+
+/**
+ * Each state starts from the freshly loaded page; `show` brings it about.
+ * @type {Record<string, { size?: typeof WINDOW, show?(page: import('puppeteer-core').Page): Promise<unknown> }>}
+ */
+const STATES = {
+  start: {},
+  'start-small': { size: SMALLEST_WINDOW },
+  settings: { show: (page) => page.click('#btn-settings') },
+  'settings-small': { size: SMALLEST_WINDOW, show: (page) => page.click('#btn-settings') },
+};
+
+setUpOrExit();
+const { build } = await import('./build.mjs');
+const { loadModule } = await import('./load-module.mjs');
+const { problems } = await build();
+for (const problem of problems) console.error(problem);
+
+/** @type {typeof import('../test/application.ts')} */
+const { startApplication } = await loadModule('test/application.ts');
+/** @type {typeof import('../peers/start.ts')} */
+const { startPeers } = createRequire(import.meta.url)('../build/peers/start.cjs');
+
+const wanted = process.argv.slice(2);
+const userData = await mkdtemp(join(tmpdir(), 'quorvex-look-'));
+const peers = await startPeers({ userData });
+const application = startApplication({
+  userData,
+  services: peers.services,
+  env: { QUORVEX_DEV_ACCOUNT_KEY: peers.accountKey },
+});
+const page = await application.page();
+await mkdir(FOLDER, { recursive: true });
+
+for (const [name, { size = WINDOW, show }] of Object.entries(STATES)) {
+  if (wanted.length > 0 && !wanted.includes(name)) continue;
+  await page.setViewport(size);
+  await page.reload({ waitUntil: 'networkidle2' });
+  try {
+    await show?.(page);
+    await page.evaluate(
+      'Promise.allSettled(document.getAnimations().map((animation) => animation.finished))',
+    );
+    await page.screenshot({ path: join(FOLDER, `${name}.png`) });
+    console.log(`look/${name}.png`);
+  } catch (error) {
+    console.error(`${name}: ${error instanceof Error ? error.message : error}`);
+    process.exitCode = 1;
+  }
+}
+
+application.host.kill('SIGTERM');
+await application.ended;
+await peers.close();
+await rm(userData, { recursive: true, force: true });
