@@ -24,6 +24,7 @@ import { shellBridge } from './core/platform.ts';
 import type { Project, QueuedPrompt, RoutePriority } from './core/records.ts';
 import { services } from './core/service-settings.ts';
 import { getBool, getRaw, KEYS, set } from './core/storage.ts';
+import { DiffPreview } from './diff-preview.ts';
 import { applyBackdropClasses } from './hub/backdrop.ts';
 import { chatOperations } from './hub/chat-operations.ts';
 import { conversationOperations } from './hub/conversation-operations.ts';
@@ -218,7 +219,7 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
     this.composerDropdowns = new notYet.ComposerDropdowns(this);
     this.composerFooter = new ComposerFooter(this);
     this.playtestPanel = new notYet.PlaytestPanel();
-    this.diffPreview = new notYet.DiffPreview();
+    this.diffPreview = new DiffPreview(this);
     this.settings = new notYet.Settings(this);
     this.settings.applyDiffTheme(getRaw(KEYS.diffTheme) ?? 'studio');
     this.wsManager = new WebSocketManager(this);

@@ -8,7 +8,6 @@ import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/hub/co
 import type { MessageEditorApi, TaskNotificationManagerApi } from './core/hub/conversation.ts';
 import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './core/hub/settings.ts';
 import type { RojoManagerApi, SetupFlowApi, SetupResult } from './core/hub/setup.ts';
-import type { DiffPreviewApi } from './core/hub/timeline.ts';
 import type { Hub } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
 import type { ProviderId } from './core/records.ts';
@@ -83,10 +82,6 @@ export class PlaytestPanel implements PlaytestPanelApi {
   getLatestResultMessage(): string {
     return '';
   }
-}
-
-export class DiffPreview implements DiffPreviewApi {
-  showToChat(): void {}
 }
 
 export class Settings implements SettingsApi {

@@ -1,12 +1,17 @@
-/** The helper's hints are shown as they come, but for the raw text of a stream that is being picked up again. */
+/** Hints of a dropped and retried stream read calmer than the agent CLI words them. */
 export const RECONNECTING_LABEL = 'Reconnecting';
 export const RECONNECTING_DETAIL = 'Picking up where it left off…';
 
-/** What older helpers call it. */
-const HICCUP_LABEL = 'Connection hiccup';
+/** The label that older helpers give a stream retry. */
+const OLD_RETRY_LABEL = 'Connection hiccup';
 
-export function displayWorkingHint(label: string, detail: string): { label: string; detail: string } {
-  const name = label.trim();
-  const isRetry = name === HICCUP_LABEL || (name === RECONNECTING_LABEL && detail.trim() !== '');
+export interface WorkingHint {
+  label: string;
+  detail: string;
+}
+
+export function displayWorkingHint(label: string, detail: string): WorkingHint {
+  const isRetry =
+    label.trim() === OLD_RETRY_LABEL || (label.trim() === RECONNECTING_LABEL && detail.trim() !== '');
   return isRetry ? { label: RECONNECTING_LABEL, detail: RECONNECTING_DETAIL } : { label, detail };
 }

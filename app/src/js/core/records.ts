@@ -363,15 +363,18 @@ export interface DiffLine {
 
 /** Both whole texts of one script edit, kept for "Rewind and Revert Changes". */
 export interface DiffRollbackEntry {
-  path: string;
-  originalContent: string;
-  editedContent: string;
+  messageId?: string;
   /** Counted from 0, steers included. */
   chatMessageIndex: number;
+  scriptPath: string;
   fileName?: string;
-  localPath?: string;
-  isFileSync?: boolean;
+  originalContent: string;
+  editedContent: string;
+  timestamp?: number;
+  /** The file, when the edit went to a synced project folder. */
+  localPath?: string | null;
   scriptType?: string;
+  isFileSync?: boolean;
   [field: string]: unknown;
 }
 

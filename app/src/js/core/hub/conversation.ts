@@ -134,6 +134,8 @@ export interface MessageHandlerApi {
 }
 
 export interface MessageEditorApi {
+  /** Starts the edit of a prompt, counted from 0 with steers. Bubbles offer it once there is an editor. */
+  requestEdit?(messageIndex: number): void;
   cancel(): void;
   closeConfirmModal(): void;
   confirmRewind(revertScripts: boolean): Promise<void>;

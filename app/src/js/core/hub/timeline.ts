@@ -8,6 +8,7 @@ import type {
 import type {
   Chat,
   ContextWindowUsage,
+  DiffItem,
   ErrorItem,
   NewTimelineItem,
   RawHtmlItem,
@@ -23,6 +24,8 @@ export interface RenderOptions {
   animateFoldClosing?: boolean;
   /** Begin again with the newest items only. */
   resetChunk?: boolean;
+  /** Of the scroll box before older items come in above what is being read. */
+  preserveScrollOffset?: { previousHeight: number; previousTop: number };
 }
 
 /** What an error card carries beside its text. */
@@ -66,6 +69,11 @@ export interface MessageRendererApi {
   ): boolean;
   getCurrentActionCostMeta(chatId: string): TurnCostMeta;
   collapseFinishedTurn(chatId: string): void;
+  /** Takes the oldest elements off a long list while the user reads at its end. For whoever adds to the list. */
+  enforceLiveMountedItemCap(): void;
+  /** The live row of a running turn that has no other. */
+  createFallbackProcessingStatusElement(chatId: string): HTMLElement;
+  removeThinkingBlockElement(itemId: string, chatId: string): void;
   appendRawHtmlElement(item: RawHtmlItem): void;
   syncRenderGalleryElement(item: RenderGalleryItem, created: boolean): void;
   syncVfxSheetElement(item: VfxSheetItem, created: boolean): void;
@@ -105,6 +113,11 @@ export interface StatusManagerApi {
 
 export interface DiffPreviewApi {
   showToChat(diff: ScriptDiffFrame, chat: Chat, updateView: boolean): void;
+  /** The card of an edit in a timeline. */
+  createElement(item: DiffItem, expanded: boolean): HTMLElement;
+  /** For a rewind: both tell whether the text was written. */
+  restoreScriptViaEdge(path: string, content: string): Promise<boolean>;
+  restoreLocalFile(path: string, content: string): Promise<boolean>;
 }
 
 export type { ChatImageFrame };

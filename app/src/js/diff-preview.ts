@@ -1,0 +1,114 @@
+import type { DiffPreviewApi } from './core/hub/timeline.ts';
+import type { Hub } from './core/hub.ts';
+import type { Chat, DiffItem, DiffRollbackEntry } from './core/records.ts';
+import { inferScriptTypeFromPath } from './core/script-kinds.ts';
+import { createDiffCard, readDiffContent, type ScriptRange } from './diff-preview/diff-card.ts';
+import { openScriptInStudio, restoreLocalFile, restoreScriptViaEdge } from './diff-preview/script-files.ts';
+import { messageList } from './message-renderer/message-list.ts';
+import { saveChangedChat } from './message-renderer/saved-changes.ts';
+import {
+  compactDiffContent,
+  compactDiffTimelineItem,
+  computeDiffSignature,
+  enforceDiffRollbackCap,
+} from './models/diff-storage.ts';
+import type { ScriptDiffFrame } from './protocol/frames.ts';
+import { findLiveRow } from './status-manager/live-row.ts';
+import { scrollChatMessagesToEnd } from './ui/chat-scroll.ts';
+import { el } from './ui/dom.ts';
+
+const DEFAULT_NAME = 'Script.lua';
+
+/** The agent's script edits: what the chat shows of each, and the whole texts that a rewind takes back. */
+export class DiffPreview implements DiffPreviewApi {
+  constructor(private readonly app: Hub) {}
+
+  showToChat(frame: ScriptDiffFrame, chat: Chat | null, isOnScreen: boolean): void {
+    const fileName = frame.fileName || DEFAULT_NAME;
+    const path = frame.path || fileName;
+    const scriptType = frame.scriptType || inferScriptTypeFromPath(path, fileName);
+    const fields = { ...frame };
+    const sig = computeDiffSignature(fields);
+    if (!chat) return;
+    if (holdsDiff(chat, sig)) {
+      console.log('[DIFF STORAGE] Skipped a repeated diff of', path);
+      return;
+    }
+    this.keepForRollback(frame, chat, { scriptPath: path, fileName, scriptType });
+    const content = compactDiffContent(fields);
+    this.app.addToTimeline({ type: 'diff', v: 2, sig, content, fileName, path, scriptType }, chat);
+    saveChangedChat(this.app, chat.id);
+    if (isOnScreen) this.showLiveCard(content);
+  }
+
+  createElement(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
+    const diff = readDiffContent(item.content);
+    return el(
+      'div',
+      { class: 'message assistant', dataset: { timelineItemId: item.id } },
+      diff
+        ? createDiffCard(diff, {
+            expanded,
+            openScript: (path, range) => void this.openScriptInStudio(path, range),
+          })
+        : el('div', { class: 'message-status' }, 'This script edit can’t be shown.'),
+    );
+  }
+
+  openScriptInStudio(path: string, range: ScriptRange | null = null): Promise<void> {
+    return openScriptInStudio(this.app.getEffectiveApiKey(), path, range);
+  }
+
+  restoreScriptViaEdge(path: string, content: string): Promise<boolean> {
+    return restoreScriptViaEdge(this.app.getEffectiveApiKey(), path, content);
+  }
+
+  restoreLocalFile(path: string, content: string): Promise<boolean> {
+    return restoreLocalFile(path, content);
+  }
+
+  /** An edit without both texts can be shown, but not taken back. */
+  private keepForRollback(
+    frame: ScriptDiffFrame,
+    chat: Chat,
+    script: Pick<DiffRollbackEntry, 'scriptPath' | 'fileName' | 'scriptType'>,
+  ): void {
+    const { originalContent, editedContent, localPath } = frame;
+    if (typeof originalContent !== 'string' || typeof editedContent !== 'string') return;
+    chat.diffs ??= [];
+    chat.diffs.push({
+      messageId: frame.messageId,
+      chatMessageIndex: frame.chatMessageIndex,
+      scriptPath: script.scriptPath,
+      fileName: script.fileName,
+      originalContent,
+      editedContent,
+      timestamp: Date.now(),
+      localPath: localPath || null,
+      scriptType: script.scriptType,
+      isFileSync: Boolean(frame.isFileSync),
+    });
+    enforceDiffRollbackCap(chat);
+    if (localPath) chat.pathMappings[localPath] = script.scriptPath;
+  }
+
+  /** A live activity row stays last, unless it is one of several steps in a box. */
+  private showLiveCard(content: string): void {
+    const list = messageList();
+    if (!list) return;
+    const card = this.createElement({ content }, true);
+    const live = findLiveRow(list);
+    list.insertBefore(card, live?.parentElement === list ? live : null);
+    scrollChatMessagesToEnd();
+    this.app.messageRenderer.enforceLiveMountedItemCap();
+  }
+}
+
+/** The turn is part of the signature: the same edit in a later turn is another one. */
+function holdsDiff(chat: Chat, sig: string): boolean {
+  return (chat.timeline ?? []).some((item) => {
+    if (item.type !== 'diff') return false;
+    compactDiffTimelineItem(item);
+    return item.sig === sig;
+  });
+}

@@ -1,0 +1,166 @@
+/**
+ * Which part of each timeline is drawn: from a start index to its end. The start moves back as the user scrolls up, and
+ * forward while a long turn adds more.
+ */
+import type { Hub } from '../core/hub.ts';
+import type { TimelineItem } from '../core/records.ts';
+import { getChatMessagesScroller, isChatScrollPinnedToBottom } from '../ui/chat-scroll.ts';
+import { el } from '../ui/dom.ts';
+import {
+  TIMELINE_INITIAL_CHUNK_SIZE,
+  TIMELINE_LIVE_MOUNTED_CAP,
+  TIMELINE_LOAD_CHUNK_SIZE,
+  TIMELINE_LOAD_TRIGGER_PX,
+  TIMELINE_TAGGED_SELECTOR,
+} from './constants.ts';
+import { messageList } from './message-list.ts';
+
+/** A stored start that no longer fits the timeline gives way to the newest items. */
+export function chooseStartIndex(stored: number | undefined, length: number): number {
+  const fits = stored !== undefined && Number.isInteger(stored) && stored >= 0 && stored <= length;
+  return fits ? stored : Math.max(0, length - TIMELINE_INITIAL_CHUNK_SIZE);
+}
+
+export class TimelineWindow {
+  private readonly starts = new Map<string, number>();
+  private lastRenderedChatId: string | null = null;
+  private scroller: HTMLElement | null = null;
+  private sizeObserver: ResizeObserver | null = null;
+  private fillScheduled = false;
+
+  constructor(private readonly app: Hub) {}
+
+  /** For a full render. A chat that wasn't on screen before begins with its newest items. */
+  open(chatId: string, length: number, reset: boolean): number {
+    const isOther = chatId !== this.lastRenderedChatId;
+    this.lastRenderedChatId = chatId;
+    const start = chooseStartIndex(isOther || reset ? undefined : this.starts.get(chatId), length);
+    this.starts.set(chatId, start);
+    return start;
+  }
+
+  /** Listens to the scroll box that the page has now. */
+  watchScroller(): void {
+    const scroller = getChatMessagesScroller();
+    if (!scroller || scroller === this.scroller) return;
+    this.scroller?.removeEventListener('scroll', this.loadNearTop);
+    this.scroller?.removeEventListener('wheel', this.loadOnWheel);
+    this.sizeObserver?.disconnect();
+    this.scroller = scroller;
+    scroller.addEventListener('scroll', this.loadNearTop, { passive: true });
+    scroller.addEventListener('wheel', this.loadOnWheel, { passive: true });
+    // The view may have been hidden, or has grown.
+    this.sizeObserver = new ResizeObserver(() => this.scheduleFill());
+    this.sizeObserver.observe(scroller);
+  }
+
+  /** Loads until the list overflows: many items may draw to nothing, or fold into one line. */
+  scheduleFill(): void {
+    if (this.fillScheduled) return;
+    this.fillScheduled = true;
+    requestAnimationFrame(() => {
+      this.fillScheduled = false;
+      const isCurrent = this.app.store.get('activeChatId') === this.lastRenderedChatId;
+      if (isCurrent && this.scroller?.clientHeight) this.loadNearTop();
+    });
+  }
+
+  createLoader(): HTMLElement {
+    const load = () => this.loadOlder();
+    return el(
+      'div',
+      {
+        class: 'message assistant message-status timeline-chunk-loader',
+        tabIndex: 0,
+        attrs: { role: 'button' },
+        on: {
+          click: load,
+          keydown(event) {
+            if (event.key !== 'Enter' && event.key !== ' ') return;
+            event.preventDefault();
+            load();
+          },
+        },
+      },
+      'Scroll up to load earlier messages',
+    );
+  }
+
+  /** Nodes above a reader in the middle stay: removing them would move what is read. */
+  enforceMountedCap(): void {
+    const list = messageList();
+    const timeline = this.app.store.getActiveChat()?.timeline;
+    if (!list || !timeline) return;
+    const loader = list.firstElementChild?.matches('.timeline-chunk-loader') ? list.firstElementChild : null;
+    const surplus = list.childElementCount - (loader ? 1 : 0) - TIMELINE_LIVE_MOUNTED_CAP;
+    if (surplus <= 0 || !isChatScrollPinnedToBottom()) return;
+    const elements = [...list.children].slice(loader ? 1 : 0);
+    for (const element of elements.splice(0, surplus)) element.remove();
+    this.moveStartTo(findFirstDrawnIndex(elements, timeline, this.start), timeline.length);
+    if (!loader && this.start > 0) list.prepend(this.createLoader());
+  }
+
+  private get start(): number {
+    return this.starts.get(this.app.store.get('activeChatId') ?? '') ?? 0;
+  }
+
+  private moveStartTo(index: number, length: number): void {
+    const chatId = this.app.store.get('activeChatId');
+    const start = index >= 0 ? index : Math.max(0, length - TIMELINE_LIVE_MOUNTED_CAP);
+    if (chatId && start > this.start) this.starts.set(chatId, start);
+  }
+
+  private readonly loadNearTop = (): void => {
+    const { scroller, start } = this;
+    if (scroller && start > 0 && scroller.scrollTop <= TIMELINE_LOAD_TRIGGER_PX) this.loadOlder();
+  };
+
+  /** A box that doesn't overflow never scrolls; the wheel is then the only sign. */
+  private readonly loadOnWheel = (event: WheelEvent): void => {
+    const { scroller } = this;
+    if (!scroller || event.deltaY >= 0 || scroller.scrollHeight > scroller.clientHeight + 1) return;
+    if (!scrollsInside(event.target, scroller)) this.loadNearTop();
+  };
+
+  private loadOlder(): void {
+    const { scroller, start } = this;
+    const chat = this.app.store.getActiveChat();
+    if (!chat?.timeline || !scroller || start === 0) return;
+    const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
+    this.starts.set(chat.id, Math.max(0, start - TIMELINE_LOAD_CHUNK_SIZE));
+    this.app.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
+  }
+}
+
+/** Whether something between the pointer and the chat can itself scroll up. */
+function scrollsInside(target: EventTarget | null, scroller: Element): boolean {
+  let element = target instanceof Element ? target : null;
+  while (element && element !== scroller) {
+    if (element.scrollTop > 0 && element.scrollHeight > element.clientHeight) return true;
+    element = element.parentElement;
+  }
+  return false;
+}
+
+/** The item of the first element that has one in the timeline; nested rows name several. -1 without any. */
+function findFirstDrawnIndex(
+  elements: readonly Element[],
+  timeline: readonly TimelineItem[],
+  from: number,
+): number {
+  for (const element of elements) {
+    const tagged = element.matches(TIMELINE_TAGGED_SELECTOR)
+      ? [element]
+      : [...element.querySelectorAll(TIMELINE_TAGGED_SELECTOR)];
+    const ids = new Set(tagged.map(readItemId));
+    const index = timeline.findIndex((item, position) => position >= from && ids.has(item.id));
+    if (index >= 0) return index;
+  }
+  return -1;
+}
+
+function readItemId(element: Element): string | undefined {
+  if (!(element instanceof HTMLElement)) return undefined;
+  const { timelineItemId, timelineStatusId, statusId } = element.dataset;
+  return timelineItemId || timelineStatusId || statusId;
+}

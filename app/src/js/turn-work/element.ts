@@ -1,0 +1,64 @@
+import { el } from '../ui/dom.ts';
+import { icon } from '../ui/icons.ts';
+import { type TurnFold, turnWorkLabel } from './plan.ts';
+
+/** What the user opened stays open through every redraw, until the page is loaded again. */
+const openedFolds = new Set<string>();
+
+export interface TurnWorkElement {
+  root: HTMLElement;
+  /** Takes the folded elements. */
+  body: HTMLElement;
+}
+
+export function createTurnWorkElement(turn: TurnFold): TurnWorkElement {
+  const isOpen = openedFolds.has(turn.key);
+  const body = el('div', { class: 'turn-work-body' });
+  const root = el(
+    'div',
+    { class: `message assistant turn-work${isOpen ? ' expanded' : ''}`, dataset: { turnKey: turn.key } },
+    el(
+      'button',
+      { class: 'turn-work-header', type: 'button', attrs: { 'aria-expanded': isOpen } },
+      el('span', { class: 'turn-work-label' }, turnWorkLabel(turn)),
+      icon('chevron-right', { class: 'turn-work-chevron' }),
+    ),
+    el('div', { class: 'turn-work-drawer' }, el('div', { class: 'turn-work-clip' }, body)),
+  );
+  return { root, body };
+}
+
+const isOpenedByUser = (block: HTMLElement) => openedFolds.has(block.dataset.turnKey ?? '');
+
+/** Shows the work that was on screen folding away. */
+export function animateTurnWorkClosing(block: HTMLElement): void {
+  if (isOpenedByUser(block)) return;
+  block.classList.add('expanded');
+  // Two frames: the open state must have been styled once.
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      if (!isOpenedByUser(block)) block.classList.remove('expanded');
+    }),
+  );
+}
+
+function toggle(event: Event): void {
+  if (!(event.target instanceof Element)) return;
+  const header = event.target.closest('.turn-work-header');
+  const block = header?.closest<HTMLElement>('.turn-work');
+  if (!header || !block) return;
+  const key = block.dataset.turnKey ?? '';
+  const isOpen = block.classList.toggle('expanded');
+  header.setAttribute('aria-expanded', String(isOpen));
+  if (isOpen) openedFolds.add(key);
+  else openedFolds.delete(key);
+}
+
+let installed = false;
+
+/** One listener for every fold, whenever it is drawn. */
+export function installTurnWorkToggle(): void {
+  if (installed) return;
+  installed = true;
+  document.addEventListener('click', toggle);
+}
