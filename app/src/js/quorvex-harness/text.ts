@@ -1,7 +1,5 @@
 /** Text helpers that the commands share. */
 
-const encoder = new TextEncoder();
-
 /** Lines without their ends (LF or CR LF). A final line end opens no further line. */
 export function splitLines(text: string): string[] {
   if (text === '') return [];
@@ -24,31 +22,35 @@ export function countText(text: string): { lines: number; words: number; bytes: 
 
 /** Length in UTF-8. */
 export function byteLength(text: string): number {
-  let bytes = text.length;
+  let bytes = 0;
   for (let index = 0; index < text.length; index++) {
-    const unit = text.charCodeAt(index);
-    if (unit < 0x80) continue;
-    if (unit < 0x800) bytes += 1;
-    // Half of a surrogate pair: four bytes for two units. One that stands alone is written as U+FFFD.
-    else if (isPair(text, index)) {
-      bytes += 2;
-      index++;
-    } else bytes += 2;
+    const size = byteSizeAt(text, index);
+    bytes += size;
+    if (size === 4) index++;
   }
   return bytes;
 }
 
-function isPair(text: string, index: number): boolean {
-  return (text.charCodeAt(index) & 0xfc00) === 0xd800 && (text.charCodeAt(index + 1) & 0xfc00) === 0xdc00;
+/** Bytes of the character that begins here. Half a surrogate pair is written as U+FFFD. */
+function byteSizeAt(text: string, index: number): 1 | 2 | 3 | 4 {
+  const unit = text.charCodeAt(index);
+  if (unit < 0x80) return 1;
+  if (unit < 0x800) return 2;
+  const isPair = (unit & 0xfc00) === 0xd800 && (text.charCodeAt(index + 1) & 0xfc00) === 0xdc00;
+  return isPair ? 4 : 3;
 }
 
 /** The first bytes of a text; a character that is cut in two becomes U+FFFD. */
 export function capStringBytes(text: string, maxBytes: number): string {
-  // A unit takes one to three bytes, so most texts need no counting.
-  const mayFit = text.length <= maxBytes;
-  if (mayFit && (text.length * 3 <= maxBytes || byteLength(text) <= maxBytes)) return text;
-  const bytes = encoder.encode(text.slice(0, maxBytes));
-  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes.subarray(0, maxBytes));
+  if (text.length * 3 <= maxBytes) return text;
+  let bytes = 0;
+  for (let index = 0; index < text.length; index++) {
+    const size = byteSizeAt(text, index);
+    if (bytes + size > maxBytes) return text.slice(0, index) + (bytes < maxBytes ? '\uFFFD' : '');
+    bytes += size;
+    if (size === 4) index++;
+  }
+  return text;
 }
 
 /** Replaces `$NAME` and `${TEXT}` by the variable's value, or by nothing. */
