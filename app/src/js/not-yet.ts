@@ -7,11 +7,13 @@ import type { ChatSyncApi, DragDropApi, SidebarHoverCardApi } from './core/hub/c
 import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/hub/composer.ts';
 import type { MessageEditorApi, TaskNotificationManagerApi } from './core/hub/conversation.ts';
 import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './core/hub/settings.ts';
-import type { RojoManagerApi, SetupFlowApi, SetupResult } from './core/hub/setup.ts';
+import type { RojoManagerApi, SetupFlowApi, SetupRequestOptions, SetupResult } from './core/hub/setup.ts';
 import type { Hub } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
 import type { ProviderId } from './core/records.ts';
 import { KEYS, set } from './core/storage.ts';
+import { CodexUpdater, type UpdateOptions } from './setup/codex-update.ts';
+import { getHelperSetup, postHelperSetup } from './setup/helper-setup.ts';
 
 const UNAVAILABLE: SetupResult = Object.freeze({ success: false, error: 'This version cannot do that yet.' });
 
@@ -60,6 +62,7 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     set(KEYS.autoPlaytest, value);
     set(KEYS.autoPlaytestUserSet, true);
     this.app.syncComposerFooterControls();
+    this.app.syncAutoPlaytestToEdge();
   }
   toggleAutoPlaytest(): void {
     this.setAutoPlaytest(!this.app.autoPlaytest);
@@ -152,6 +155,8 @@ export class RojoManager implements RojoManagerApi {
 
 /** No first-run screens yet: the main view's welcome shows at once. */
 export class SetupFlow implements SetupFlowApi {
+  private readonly codexUpdater = new CodexUpdater((...request) => this.postHelperSetup(...request));
+
   constructor(private readonly app: Hub) {}
 
   async checkClaudeInstallation(): Promise<void> {
@@ -166,14 +171,14 @@ export class SetupFlow implements SetupFlowApi {
     if (provider === 'codex') return (await bridge?.getCodexCliStatus?.()) ?? null;
     return (await bridge?.getClaudeCliStatus?.()) ?? null;
   }
-  async getHelperSetup(): Promise<SetupResult> {
-    return UNAVAILABLE;
+  getHelperSetup(path: string): Promise<SetupResult> {
+    return getHelperSetup(this.app.wsUrl, path);
   }
-  async postHelperSetup(): Promise<SetupResult> {
-    return UNAVAILABLE;
+  postHelperSetup(path: string, body?: object, options?: SetupRequestOptions): Promise<SetupResult> {
+    return postHelperSetup(this.app.wsUrl, path, body, options);
   }
-  async updateCodexCliViaHelperOrShell(): Promise<SetupResult> {
-    return UNAVAILABLE;
+  updateCodexCliViaHelperOrShell(options: UpdateOptions): Promise<SetupResult> {
+    return this.codexUpdater.update(options);
   }
   async installCodexCliViaShellOrHelper(): Promise<SetupResult> {
     return UNAVAILABLE;

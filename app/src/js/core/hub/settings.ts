@@ -9,7 +9,8 @@ export interface AccountSettingsValues {
 }
 
 export interface AccountBalance {
-  type: 'managed_ai_credits' | 'quorvex_actions';
+  /** `managed_ai_credits`, `quorvex_actions`, or what else the edge may name. */
+  type: string;
   label: string;
   remaining: number;
   limit: number | null;

@@ -10,6 +10,14 @@ export interface SetupResult {
   [field: string]: unknown;
 }
 
+export interface SetupRequestOptions {
+  signal?: AbortSignal;
+  /** Asks for a stream of progress, whose payloads belong to the route. */
+  onProgress?: (progress: unknown) => void;
+  /** What to say when the stream ends without a result. */
+  streamClosedError?: string;
+}
+
 export interface UpdateStatus {
   phase: string;
   message: string;
@@ -22,7 +30,7 @@ export interface SetupFlowApi {
   checkClaudeInstallation(showProgress?: boolean): Promise<unknown>;
   getProviderStatus(provider: ProviderId): Promise<ClaudeCliStatus | CodexCliStatus | null>;
   getHelperSetup(path: string): Promise<SetupResult>;
-  postHelperSetup(path: string, body?: object): Promise<SetupResult>;
+  postHelperSetup(path: string, body?: object, options?: SetupRequestOptions): Promise<SetupResult>;
   updateCodexCliViaHelperOrShell(options: {
     onStatus?: (status: UpdateStatus) => void;
     timeoutMs?: number;

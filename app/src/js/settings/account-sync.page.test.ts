@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestHub, type TestHub } from '../test-hub.ts';
+import { el } from '../ui/dom.ts';
+import { AccountBalanceCounter } from './account-balance.ts';
+import { AccountSync } from './account-sync.ts';
+
+const request = vi.fn<typeof fetch>();
+let hub: TestHub;
+let sync: AccountSync;
+
+const answer = (body: unknown, status = 200) => Response.json(body, { status });
+
+/** Bodies of the writes so far. */
+const written = () =>
+  request.mock.calls.flatMap(([, init]) => (init?.method === 'PUT' ? [JSON.parse(String(init.body))] : []));
+
+beforeEach(() => {
+  localStorage.clear();
+  for (const level of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+  vi.stubGlobal(
+    'fetch',
+    request.mockReset().mockImplementation(async () => answer({})),
+  );
+  hub = createTestHub();
+  hub.refreshModelOptions = async () => {};
+  hub.hasAutoPlaytestPreference = false;
+  hub.autoPlaytest = true;
+  hub.applyDefaultAutoPlaytestForMode = (managed) => {
+    hub.autoPlaytest = !managed;
+    return true;
+  };
+  sync = new AccountSync(hub, new AccountBalanceCounter(hub));
+  document.body.append(
+    el('div', { id: 'actions-counter', class: 'hidden' }, el('i', { id: 'actions-bar-fill' })),
+  );
+});
+
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+function toggle(): void {
+  hub.autoPlaytest = !hub.autoPlaytest;
+  sync.syncAutoPlaytestToEdge();
+}
+
+test('of three quick switches the edge gets the first and the last', async () => {
+  const replies: ((response: Response) => void)[] = [];
+  request.mockImplementation(() => new Promise((resolve) => replies.push(resolve)));
+  toggle();
+  toggle();
+  toggle();
+  replies[0]?.(answer({ settingsValues: { autoPlaytest: true } }));
+  await vi.waitFor(() => expect(replies).toHaveLength(2));
+  replies[1]?.(answer({ settingsValues: { autoPlaytest: false } }));
+  await vi.waitFor(() => expect(hub.autoPlaytest).toBe(false));
+  expect(written().map(({ value }) => value)).toEqual([false, false]);
+});
+
+test('a refused switch goes back to what the edge holds; a refused route stays as the user chose', async () => {
+  request.mockImplementation(async () => answer({}, 500));
+  toggle();
+  await vi.waitFor(() => expect(hub.autoPlaytest).toBe(true));
+  expect(localStorage.getItem('quorvex_auto_playtest_user_set')).toBe('true');
+
+  sync.syncUseQuorvexCreditsToEdge(true);
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(2));
+  expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, false]);
+  expect(written().at(-1)).toEqual({ use_quorvex_credits: true, autoPlaytest: false });
+});
+
+test('a switch that the user makes while settings load is kept', async () => {
+  let reply = (_response: Response) => {};
+  request.mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        reply = resolve;
+      }),
+  );
+  const loading = sync.loadFromEdge();
+  toggle();
+  reply(answer({ settingsValues: { autoPlaytest: true } }));
+  await loading;
+  expect(hub.autoPlaytest).toBe(false);
+});
+
+test('automatic playtests of the edge count on the managed route only when somebody chose them', () => {
+  const values = { use_quorvex_credits: true, autoPlaytest: true };
+  sync.applySettingsValues(values, 'edge_load');
+  expect(hub.autoPlaytest).toBe(false);
+  expect(localStorage.getItem('quorvex_auto_playtest')).toBeNull();
+  sync.applySettingsValues({ autoPlaytest: true }, 'edge_ws');
+  expect(hub.autoPlaytest).toBe(true);
+});
+
+test('for two minutes the edge can’t undo a switch of the route', () => {
+  vi.useFakeTimers();
+  hub.recordAiModeUserChoice(true);
+  sync.applySettingsValues({ use_quorvex_credits: true }, 'ui_optimistic');
+  sync.applySettingsValues({ use_quorvex_credits: false }, 'edge_ws');
+  expect(hub.useQuorvexCredits).toBe(true);
+  vi.advanceTimersByTime(120_000);
+  sync.applySettingsValues({ use_quorvex_credits: false }, 'edge_ws');
+  expect(hub.useQuorvexCredits).toBe(false);
+});
+
+test('credits of one account never show under another key', async () => {
+  hub.useQuorvexCredits = true;
+  const balance = new AccountBalanceCounter(hub);
+  request.mockImplementation(async () => {
+    hub.apiKey = 'another';
+    return answer({ credits_remaining: 5 });
+  });
+  expect(await balance.refreshManagedAiCredits()).toBeNull();
+  expect(hub.actionsRemaining).toBeNull();
+});

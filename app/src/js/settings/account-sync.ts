@@ -1,0 +1,223 @@
+/**
+ * Two choices belong to the account and follow the user from one machine to the next: automatic playtests and the route.
+ * Whatever brings a value, it passes `applySettingsValues`; its source says what it counts for.
+ */
+import { resolveEdgeUrlForApiKey } from '../api-validation.ts';
+import type { AccountSettingsValues } from '../core/hub/settings.ts';
+import type { Hub } from '../core/hub.ts';
+import { isRecord } from '../core/is-record.ts';
+import { KEYS, set } from '../core/storage.ts';
+import { findById } from '../ui/dom.ts';
+import { type AccountBalanceCounter, fetchAccount, setRoute } from './account-balance.ts';
+import { MANAGED, statedManagedMode } from './balance.ts';
+import { LatestValueWriter } from './latest-value-writer.ts';
+
+export interface LoadOptions {
+  /** 0 waits without limit. */
+  timeoutMs?: number;
+  refreshManagedCredits?: boolean;
+}
+
+/** The settings of an edge answer, under their newer or their older name. */
+function valuesOf(payload: unknown): Readonly<Record<string, unknown>> | null {
+  if (!isRecord(payload)) return null;
+  const values = payload.settingsValues ?? payload.settings;
+  return isRecord(values) ? values : null;
+}
+
+export class AccountSync {
+  /** What the edge is known to hold. */
+  private confirmedAutoPlaytest: boolean;
+  /** Counts the user's switches, so that a load that began before one can't undo it. */
+  private autoPlaytestChoices = 0;
+  private readonly autoPlaytestWriter = new LatestValueWriter<boolean>((value, hasNewer) =>
+    this.writeAutoPlaytest(value, hasNewer),
+  );
+  private readonly routeWriter = new LatestValueWriter<boolean>((value, hasNewer) =>
+    this.writeRoute(value, hasNewer),
+  );
+
+  constructor(
+    private readonly app: Hub,
+    private readonly balance: AccountBalanceCounter,
+  ) {
+    this.confirmedAutoPlaytest = app.autoPlaytest;
+  }
+
+  // ---- applying
+
+  applySettingsValues(values: unknown, source = 'edge'): void {
+    if (!isRecord(values)) return;
+    const { app } = this;
+    const { autoPlaytest, use_quorvex_credits: route } = values;
+    const managed = Object.hasOwn(values, 'use_quorvex_credits') ? route === true : app.useQuorvexCredits;
+    this.applyUseQuorvexCreditsSetting(route, source);
+    if (source === 'edge_load' && autoPlaytest === true && !this.wantsAutoPlaytest(managed)) {
+      // The edge's own default, not a choice of the user.
+      app.applyDefaultAutoPlaytestForMode(managed, app.modelProvider ?? '');
+      return;
+    }
+    this.applyAutoPlaytestSetting(autoPlaytest, source);
+  }
+
+  private wantsAutoPlaytest(managed: boolean): boolean {
+    const { app } = this;
+    return (
+      app.hasExplicitAutoPlaytestPreference() ||
+      app.getDefaultAutoPlaytestForMode(managed, app.modelProvider ?? '')
+    );
+  }
+
+  applyAutoPlaytestSetting(value: unknown, source = 'edge'): void {
+    if (typeof value !== 'boolean') return;
+    const { app } = this;
+    if (source.startsWith('edge')) this.confirmedAutoPlaytest = value;
+    if (source === 'ui_optimistic' || source === 'ui_revert') {
+      app.hasAutoPlaytestPreference = true;
+      set(KEYS.autoPlaytestUserSet, true);
+    }
+    app.autoPlaytest = value;
+    set(KEYS.autoPlaytest, value);
+    const checkbox = findById('auto-playtest-checkbox', HTMLInputElement);
+    if (checkbox) checkbox.checked = value;
+    app.syncComposerFooterControls();
+    console.log(`Applied autoPlaytest from ${source}:`, value);
+  }
+
+  applyUseQuorvexCreditsSetting(value: unknown, source = 'edge'): void {
+    if (typeof value !== 'boolean') return;
+    const { app } = this;
+    if (app.shouldPreserveLocalAiModeChoice(source, value)) {
+      console.log(
+        `Ignoring stale use_quorvex_credits=${value} from ${source}; preserving recent user AI mode choice.`,
+      );
+      return;
+    }
+    const wasManaged = app.useQuorvexCredits;
+    setRoute(app, value);
+    if (value && !wasManaged) app.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+    app.refreshModelOptions().catch((error: unknown) => {
+      console.warn('Failed to refresh models after use_quorvex_credits changed:', error);
+    });
+    app.syncComposerDropdown('composer-model-control');
+    app.syncComposerFooterControls();
+    this.showBalanceOfRoute(value);
+    console.log(`Applied use_quorvex_credits from ${source}:`, value);
+  }
+
+  private showBalanceOfRoute(managed: boolean): void {
+    const { app, balance } = this;
+    if (!managed && app.accountCreditsBalance?.type === MANAGED) {
+      app.accountCreditsBalance = null;
+      app.updateCredits({ actionsRemaining: null, actionsLimit: null });
+      balance.hideActionsDisplay();
+    }
+    const latest = app.latestAccountBalancePayload;
+    const stated = statedManagedMode(latest);
+    if (latest && (stated === null || stated === managed)) balance.applyAccountBalancePayload(latest);
+    else balance.updateActionsDisplay();
+    void balance.refreshActions();
+  }
+
+  // ---- loading
+
+  /** Never rejects: the local values stay in force. */
+  async loadFromEdge({ timeoutMs = 0, refreshManagedCredits = true }: LoadOptions = {}): Promise<void> {
+    const { app } = this;
+    const apiKey = app.getEffectiveApiKey();
+    if (!apiKey) return;
+    const hasLimit = Number.isFinite(timeoutMs) && timeoutMs > 0;
+    const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
+    const choicesBefore = this.autoPlaytestChoices;
+    try {
+      const payload = await fetchAccount(`${this.edgeUrl(apiKey)}/settings`, apiKey, signal);
+      if (payload === null) return;
+      const values = valuesOf(payload);
+      if (values) {
+        const { autoPlaytest, ...others } = values;
+        this.applySettingsValues(choicesBefore === this.autoPlaytestChoices ? values : others, 'edge_load');
+        console.log('Loaded settings from edge: autoPlaytest =', app.autoPlaytest);
+      }
+      if (!this.balance.applyAccountBalancePayload(payload)) app.applyPendingQuorvexCreditsDefaultMigration();
+      if (refreshManagedCredits && app.useQuorvexCredits) await this.balance.refreshManagedAiCredits();
+    } catch (error) {
+      if (signal?.aborted) console.warn(`Timed out loading settings from edge after ${timeoutMs}ms`);
+      else console.warn('Failed to load settings from edge:', error);
+    }
+  }
+
+  private edgeUrl(apiKey: string): string {
+    return resolveEdgeUrlForApiKey(apiKey, this.app.config.edgeUrl);
+  }
+
+  // ---- writing
+
+  syncAutoPlaytestToEdge(): void {
+    this.autoPlaytestChoices += 1;
+    if (this.app.getEffectiveApiKey()) void this.autoPlaytestWriter.push(this.app.autoPlaytest);
+  }
+
+  syncUseQuorvexCreditsToEdge(value: boolean): void {
+    if (this.app.getEffectiveApiKey()) void this.routeWriter.push(value);
+  }
+
+  /** The values that the edge holds now, when it tells them. */
+  private async putSettings(change: object): Promise<Readonly<Record<string, unknown>> | null> {
+    const apiKey = this.app.getEffectiveApiKey();
+    const response = await fetch(`${this.edgeUrl(apiKey)}/settings`, {
+      method: 'PUT',
+      headers: {
+        Authorization: `Bearer ${apiKey}`,
+        'Content-Type': 'application/json',
+        'Cache-Control': 'no-cache',
+      },
+      body: JSON.stringify(change),
+    });
+    if (!response.ok) throw new Error(`Edge settings update failed (${response.status})`);
+    return valuesOf(await response.json());
+  }
+
+  private async writeAutoPlaytest(value: boolean, hasNewer: () => boolean): Promise<void> {
+    this.applySettingsValues({ autoPlaytest: value }, 'ui_optimistic');
+    try {
+      const values = await this.putSettings({ key: 'autoPlaytest', value });
+      const confirmed = values ? values.autoPlaytest : value;
+      if (typeof confirmed === 'boolean') this.confirmedAutoPlaytest = confirmed;
+      const isCurrent = !hasNewer() && this.app.autoPlaytest === value;
+      if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');
+      console.log('Settings synced to edge: autoPlaytest =', value);
+    } catch (error) {
+      if (hasNewer()) {
+        console.warn('Failed to sync stale autoPlaytest value; retrying latest selection:', error);
+        return;
+      }
+      this.applySettingsValues({ autoPlaytest: this.confirmedAutoPlaytest }, 'ui_revert');
+      console.error('Failed to sync settings to edge:', error);
+    }
+  }
+
+  /** A change of route turns automatic playtests off, here and at the edge. */
+  private async writeRoute(value: boolean, hasNewer: () => boolean): Promise<void> {
+    const change: AccountSettingsValues = { use_quorvex_credits: value, autoPlaytest: false };
+    this.applySettingsValues(change, 'ui_optimistic');
+    try {
+      let values = await this.putSettings(change);
+      if (typeof values?.use_quorvex_credits === 'boolean' && values.use_quorvex_credits !== value) {
+        console.log(
+          'Ignoring stale use_quorvex_credits sync response; preserving local managed credits mode.',
+        );
+        values = { ...values, ...change };
+      }
+      const isCurrent = !hasNewer() && this.app.useQuorvexCredits === value;
+      if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');
+      console.log('Settings synced to edge: use_quorvex_credits =', value);
+    } catch (error) {
+      if (hasNewer()) {
+        console.warn('Failed to sync stale use_quorvex_credits value; retrying latest selection:', error);
+        return;
+      }
+      this.applySettingsValues(change, 'ui_preserve');
+      console.error('Failed to sync use_quorvex_credits to edge:', error);
+    }
+  }
+}

@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { postHelperSetup } from './helper-setup.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const WS_URL = 'wss://helper.example/ws';
+
+function answerWith(body: BodyInit | null, status: number, type = 'application/json') {
+  const request = vi.fn<typeof fetch>(
+    async () => new Response(body, { status, headers: { 'content-type': type } }),
+  );
+  vi.stubGlobal('fetch', request);
+  return request;
+}
+
+test.each([
+  [200, '{"success":true,"version":"3"}', { success: true, version: '3' }],
+  [200, '<html>', { success: false }],
+  [500, '{"error":"no disk"}', { success: false, httpStatus: 500, error: 'no disk' }],
+  [404, 'Not found', { success: false, httpStatus: 404, error: 'Request failed (404)' }],
+])('status %i with %s', async (status, body, result) => {
+  const request = answerWith(body, status);
+  expect(await postHelperSetup(WS_URL, '/setup/x', { a: 1 })).toEqual(result);
+  expect(request.mock.calls[0]).toMatchObject(['https://helper.example/setup/x', { body: '{"a":1}' }]);
+});
+
+test.each([
+  ['event: progress\ndata: {"percent":5}\n\nevent: result\ndata: {"success":true}\n\n', { success: true }],
+  ['event: progress\ndata: {"percent":5}\n\nevent: error\ndata: full', { success: false, error: 'full' }],
+  ['event: progress\ndata: {"percent":5}\n\n', { success: false, streamFailed: true, error: 'cut' }],
+])('a stream of %j', async (text, result) => {
+  answerWith(text, 200, 'text/event-stream; charset=utf-8');
+  const onProgress = vi.fn();
+  const options = { onProgress, streamClosedError: 'cut' };
+  expect(await postHelperSetup(WS_URL, '/setup/x', undefined, options)).toEqual(result);
+  expect(onProgress.mock.calls).toEqual([[{ percent: 5 }]]);
+});

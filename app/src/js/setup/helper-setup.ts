@@ -1,0 +1,102 @@
+/**
+ * The helper's setup routes, which install, repair and sign in what the agent needs. A rejected request means that the
+ * helper is out of reach, status 404 or 405 that it is older than the route; any other failure is its own word, and
+ * nobody does the work in its place.
+ */
+import { readEvents } from '../core/event-stream.ts';
+import type { SetupRequestOptions, SetupResult } from '../core/hub/setup.ts';
+import { isRecord } from '../core/is-record.ts';
+import { shellBridge } from '../core/platform.ts';
+import { wsUrlToHttpBase } from '../core/urls.ts';
+import { localApiFetch } from '../local-api-auth.ts';
+
+const STREAM_BROKE_OFF =
+  'The local server connection closed before the Claude Code reinstall finished. Please try again.';
+
+/** Computed for every request: the first ones come before the hub knows the address. */
+export async function getHelperHttpBase(wsUrl: string | null): Promise<string> {
+  return wsUrlToHttpBase(wsUrl || (await shellBridge()?.getWsUrl()));
+}
+
+export async function getHelperSetup(wsUrl: string | null, path: string): Promise<SetupResult> {
+  return readResult(await localApiFetch(`${await getHelperHttpBase(wsUrl)}${path}`, { cache: 'no-store' }));
+}
+
+export async function postHelperSetup(
+  wsUrl: string | null,
+  path: string,
+  body?: object,
+  { signal, onProgress, streamClosedError = STREAM_BROKE_OFF }: SetupRequestOptions = {},
+): Promise<SetupResult> {
+  const headers = new Headers();
+  if (onProgress) headers.set('Accept', 'text/event-stream');
+  if (body !== undefined) headers.set('Content-Type', 'application/json');
+  const response = await localApiFetch(`${await getHelperHttpBase(wsUrl)}${path}`, {
+    method: 'POST',
+    cache: 'no-store',
+    headers,
+    body: body === undefined ? undefined : JSON.stringify(body),
+    signal,
+  });
+  const isStream = response.headers.get('content-type')?.toLowerCase().includes('text/event-stream');
+  return isStream
+    ? readHelperSetupEventStream(response, onProgress, streamClosedError)
+    : readResult(response);
+}
+
+function asResult(fields: Readonly<Record<string, unknown>>): SetupResult {
+  const { error, version, inProgress, ...others } = fields;
+  return {
+    ...others,
+    success: fields.success === true,
+    ...(typeof error === 'string' && error && { error }),
+    ...(typeof version === 'string' && version && { version }),
+    ...(typeof inProgress === 'boolean' && { inProgress }),
+  };
+}
+
+async function readResult(response: Response): Promise<SetupResult> {
+  const body = parse(await response.text());
+  const result = asResult(isRecord(body) ? body : {});
+  if (response.ok) return result;
+  const { status } = response;
+  return {
+    ...result,
+    success: false,
+    httpStatus: status,
+    error: result.error ?? `Request failed (${status})`,
+  };
+}
+
+/** Undefined for what isn't JSON. */
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The last `result` or `error` event counts, also when the connection breaks after it. Never rejects. */
+export async function readHelperSetupEventStream(
+  { body }: Response,
+  onProgress: SetupRequestOptions['onProgress'],
+  streamClosedError = STREAM_BROKE_OFF,
+): Promise<SetupResult> {
+  let result: SetupResult = { success: false, streamFailed: true, error: streamClosedError };
+  try {
+    for await (const { type, data } of body ? readEvents(body) : []) {
+      if (!data) continue;
+      const value = parse(data);
+      if (type === 'progress' && value) onProgress?.(value);
+      if (type === 'result') result = isRecord(value) ? asResult(value) : { success: false, error: data };
+      if (type === 'error') {
+        const message = isRecord(value) && typeof value.error === 'string' ? value.error : '';
+        result = { success: false, error: message || data };
+      }
+    }
+  } catch (error) {
+    console.warn('[setup] The progress stream broke off:', error);
+  }
+  return result;
+}

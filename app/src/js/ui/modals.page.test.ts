@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Hub } from '../core/hub.ts';
+import { byId, el } from './dom.ts';
+import { Modals } from './modals.ts';
+
+const remove = vi.fn();
+let hub: Partial<Hub>;
+let modals: Modals;
+
+beforeEach(() => {
+  const projectManager: Partial<Hub['projectManager']> = { delete: remove };
+  hub = {
+    projectManager: projectManager as Hub['projectManager'],
+    modalFocusReturnTargets: new Map(),
+    pendingDeleteProject: null,
+  };
+  modals = new Modals(hub as Hub);
+  const style = document.head.appendChild(el('style', {}, '.hidden { display: none }'));
+  document.body.append(
+    el('textarea', { id: 'input-message' }),
+    el('button', { id: 'opener' }, 'Delete'),
+    el(
+      'div',
+      { id: 'project-delete-confirm-modal', class: 'hidden' },
+      el('p', { id: 'delete-project-modal-message' }),
+      el('input', { id: 'input-delete-project-confirmation' }),
+      el('p', { id: 'delete-project-modal-hint' }),
+      el('button', { id: 'btn-confirm-delete-project' }, 'Delete'),
+    ),
+    el(
+      'div',
+      { id: 'app-alert-modal', class: 'hidden' },
+      el('h2', { id: 'app-alert-title' }),
+      el('p', { id: 'app-alert-message' }),
+      el(
+        'div',
+        { id: 'app-alert-note' },
+        el('b', { id: 'app-alert-note-title' }),
+        el('span', { id: 'app-alert-note-body' }),
+      ),
+      el('button', { id: 'btn-ok-app-alert' }, 'OK'),
+    ),
+  );
+  return () => style.remove();
+});
+
+afterEach(() => document.body.replaceChildren());
+
+const confirmButton = () => byId('btn-confirm-delete-project', HTMLButtonElement);
+
+test.each([
+  ['Game Assets', 'Game Assets', false],
+  ['Game Assets', ' game assets ', true],
+  [' ', '', true],
+])('the folder %j is deleted after %j: %s', (name, typed, allowed) => {
+  modals.showDeleteProjectModal('project-1', name);
+  byId('input-delete-project-confirmation', HTMLInputElement).value = typed;
+  modals.updateDeleteProjectConfirmState();
+  expect(confirmButton().disabled).toBe(!allowed);
+  modals.confirmDeleteProject();
+  expect(remove).toHaveBeenCalledWith('project-1');
+  expect(confirmButton().disabled).toBe(true);
+});
+
+test('the built-in project stays', () => {
+  modals.showDeleteProjectModal('default', 'Default');
+  expect(byId('project-delete-confirm-modal').className).toBe('hidden');
+});
+
+const nextFrame = () => new Promise(requestAnimationFrame);
+
+test.each([
+  ['back to the control that had it', '#missing', false, 'opener'],
+  ['to the control that the alert is about', '#wanted', false, 'wanted'],
+  ['to the message when its control is gone', null, true, 'input-message'],
+])('a closed alert gives the focus %s', async (_case, selector, isOpenerGone, focused) => {
+  document.body.append(el('button', { id: 'wanted' }, 'Install'));
+  const opener = document.querySelector<HTMLElement>('#opener');
+  opener?.focus();
+  modals.showAppAlertModal('', '<b>text</b>', selector, { noteMessage: ' why ' });
+  expect(document.activeElement?.id).toBe('btn-ok-app-alert');
+  expect(byId('app-alert-modal').textContent).toBe('Notice<b>text</b>From QuorvexwhyOK');
+  if (isOpenerGone) opener?.remove();
+  modals.closeAppAlertModal();
+  await nextFrame();
+  expect(document.activeElement?.id).toBe(focused);
+});
