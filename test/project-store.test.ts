@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -104,8 +104,7 @@ const commit = 'POST /storage/v1/commit';
 
 test.each<[string, Fault]>([
   ['whose answer is lost', { route: commit, effect: 'lose-answer', times: 1 }],
-  ['that is refused as stale without a revision', staleAnswer({})],
-  ['that is refused as stale with a wrong revision', staleAnswer({ revision: 40 })],
+  ['that is refused as stale', staleAnswer({ revision: 40 })],
   ['that finds no helper behind its port', { route: commit, effect: 'bad-gateway', times: 4 }],
   ['whose route this helper lacks', { route: commit, effect: 'answer', status: 404 }],
 ])('a commit %s costs nothing, for chat and manifest alike', async (_name, fault) => {
@@ -127,3 +126,181 @@ function staleAnswer(fields: object): Fault {
   const json = { success: false, code: 'STORAGE_STALE_REVISION', ...fields };
   return { route: commit, effect: 'answer', status: 409, json, times: 1 };
 }
+
+test('a stale answer that names no revision makes the next save ask for it', async () => {
+  const page = await store('chat-1');
+  const other = await openPage();
+  (await other.chat('chat-1')).title = 'Other';
+  expect(await other.save()).toBe(true);
+
+  switches.faults = [{ route: commit, effect: 'fields', remove: ['revision'] }];
+  (await page.chat('chat-1')).title = 'Mine';
+  expect(await page.save()).toBe(false);
+  await vi.waitFor(async () => expect(await page.save()).toBe(true));
+  expect(await read(chatFile('chat-1'))).toContain('Mine');
+});
+
+test('a helper that is slow at start never costs the list of chats', async () => {
+  const before = await store('chat-1');
+  before.projects.push({ id: 'p', name: 'P', chats: [], expanded: true, createdAt: 1, workingDir: null });
+  await before.save();
+  const stored = await read(MANIFEST);
+
+  const json = { success: false, status: 'read_error', code: 'STORAGE_BUSY' };
+  switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 503, json, times: 1 }];
+  const page = await openPage({ startWaitMs: 50 });
+  expect(chatIds(page)).toEqual([]);
+  page.store.addChat('default', testChat('chat-2'));
+  expect(await page.save()).toBe(false);
+  expect(await read(MANIFEST)).toBe(stored);
+
+  await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-1', 'chat-2']), { timeout: 4000 });
+  expect(page.projects.map(({ name }) => name)).toEqual(['Default', 'P']);
+  expect(await page.save()).toBe(true);
+  expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
+});
+
+test('a manifest that someone else has written is read and merged; deleted chats stay deleted', async () => {
+  const page = await store('chat-1', 'chat-2');
+  const other = await openPage();
+  other.store.addChat('default', testChat('chat-3'));
+  expect(await other.save()).toBe(true);
+
+  page.store.removeChat('chat-1');
+  expect(await page.save()).toBe(false);
+  await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-2', 'chat-3']));
+  expect(await page.save()).toBe(true);
+  expect(chatIds(await openPage())).toEqual(['chat-2', 'chat-3']);
+});
+
+test.each([
+  ['with backups', true],
+  ['without any', false],
+])('a damaged manifest %s is set aside, and saving goes on', async (_name, withBackups) => {
+  const page = await store('chat-1');
+  page.store.addChat('default', testChat('chat-2'));
+  await page.save();
+  await writeFile(inData(MANIFEST), '{"version":2,"proj');
+  if (!withBackups) await rm(inData(`${MANIFEST}.backups`), { recursive: true });
+
+  const again = await openPage();
+  expect(chatIds(again)).toEqual(withBackups ? ['chat-1'] : []);
+  again.store.addChat('default', testChat('chat-3'));
+  expect(await again.save()).toBe(true);
+  expect(chatIds(await openPage())).toEqual(withBackups ? ['chat-1', 'chat-3'] : ['chat-3']);
+});
+
+test('without the helper, a damaged manifest is copied before it is replaced', async () => {
+  await store('chat-1');
+  const damaged = '{"version":2,"apiKey":"qvx_secret","proj';
+  await writeFile(inData(MANIFEST), damaged);
+  switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 404 }];
+  const page = await openPage();
+  page.store.addChat('default', testChat('chat-2'));
+  expect(await page.save()).toBe(true);
+  const copy = (await readdir(inData('projects'))).find((name) => name.startsWith('manifest.corrupt-'));
+  expect(await read(`projects/${copy}`)).toBe('{"version":2,"proj');
+});
+
+test('a chat damaged while it is open is written anew', async () => {
+  const page = await store('chat-1');
+  await writeFile(inData(chatFile('chat-1')), 'no record');
+  const chat = await page.chat('chat-1');
+  chat.title = 'Whole again';
+  expect(await page.save()).toBe(true);
+  expect((await (await openPage()).chat('chat-1')).title).toBe('Whole again');
+});
+
+test('a chat that was deleted elsewhere leaves the list when it is opened', async () => {
+  await store('chat-1', 'chat-2');
+  const page = await openPage();
+  await writeFile(inData(`${chatFile('chat-1')}.deleted`), '');
+  await page.chat('chat-1');
+  expect(chatIds(page)).toEqual(['chat-2']);
+  expect(await page.save()).toBe(true);
+  expect(await read(MANIFEST)).not.toContain('chat-1');
+});
+
+test('what arrives for a chat while its file is read is not lost', async () => {
+  await store('chat-1');
+  const page = await openPage();
+  const loading = page.chat('chat-1');
+  const item = { id: 'new', timestamp: 1, type: 'assistant' as const, content: 'Meanwhile' };
+  Object.assign(page.store.getChatById('chat-1') ?? {}, { timeline: [item] });
+  expect((await loading).timeline).toEqual([expect.anything(), item]);
+});
+
+test('an unreadable chat is kept as it is, and read again when it is opened again', async () => {
+  await store('chat-1');
+  const stored = await read(chatFile('chat-1'));
+  const page = await openPage();
+  await rm(inData(chatFile('chat-1')));
+  const chat = await page.chat('chat-1');
+  expect(chat).toMatchObject({ _storageState: 'error', title: 'Chat chat-1', timeline: null });
+  expect(chat._storageError).toMatch(/could not be read/);
+  page.manager.markChatLocallyDirty('chat-1');
+  expect(await page.save()).toBe(true);
+  await expect(read(chatFile('chat-1'))).rejects.toThrow('ENOENT');
+
+  await writeFile(inData(chatFile('chat-1')), stored);
+  expect((await page.chat('chat-1')).timeline).toHaveLength(1);
+  expect(chat).not.toHaveProperty('_storageError');
+});
+
+test('one chat that cannot be written holds up no other, and a deletion that had to wait follows', async () => {
+  const page = await store('chat-1', 'chat-2');
+  switches.faults = [
+    {
+      route: commit,
+      where: { chat_id: 'chat-2' },
+      effect: 'answer',
+      status: 500,
+      json: { code: 'STORAGE_IO' },
+    },
+  ];
+  page.store.removeChat('chat-1');
+  page.store.addChat('default', testChat('chat-3'));
+  (await page.chat('chat-2')).title = 'Held up';
+  expect(await page.save()).toBe(false);
+  expect(chatIds(await openPage())).toEqual(['chat-2', 'chat-3']);
+  expect(await read(chatFile('chat-1'))).toContain('chat-1');
+
+  switches = {};
+  expect(await page.save()).toBe(true);
+  await expect(read(chatFile('chat-1'))).rejects.toThrow('ENOENT');
+  expect(await read(chatFile('chat-2'))).toContain('Held up');
+});
+
+test('an old file with everything moves into the store once, its keys into protected storage', async () => {
+  const page = await store('chat-1', 'chat-3');
+  (await page.chat('chat-1')).updatedAt = 50;
+  page.store.removeChat('chat-3');
+  await page.save();
+  await rm(inData(MANIFEST));
+  const chats = ['chat-1', 'chat-2', 'chat-3'].map((id) => testChat(id, 1, { title: 'Old' }));
+  const legacy = [{ id: 'default', apiKey: 'qvx_secret', chats, name: 'Default' }];
+  await writeFile(inData('projects.json'), JSON.stringify(legacy));
+
+  const secrets = new Map<string, string>();
+  const migrated = await openPage({ secrets });
+  expect(migrated.projects[0]?.chats.map(({ title }) => title)).toEqual(['Chat chat-1', 'Old']);
+  await vi.waitFor(() => expect(read('projects.json')).rejects.toThrow('ENOENT'), { timeout: 2000 });
+  expect(secrets.get('project-key:default')).toBe('qvx_secret');
+  expect(JSON.parse(await read('projects.json.bak'))).toEqual([{ id: 'default', chats, name: 'Default' }]);
+  expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
+});
+
+test('a tree in local storage moves into the store', async () => {
+  localStorage.setItem('quorvex_chats', JSON.stringify([testChat('chat-1')]));
+  await openPage();
+  await vi.waitFor(() => expect(localStorage.getItem('quorvex_chats')).toBeNull(), { timeout: 2000 });
+  expect((await (await openPage()).chat('chat-1')).timeline).toHaveLength(1);
+});
+
+test('the settings that outlive local storage', async () => {
+  const { manager } = await openPage();
+  expect(await manager.loadHelperSettings()).toEqual({});
+  expect(await manager.saveHelperSettings({ customPrompt: 'a' })).toBe(true);
+  expect(await manager.saveHelperSettings({ customPrompt: 'Be kind' })).toBe(true);
+  expect(await manager.loadHelperSettings()).toEqual({ customPrompt: 'Be kind', storageRevision: 2 });
+});
