@@ -108,12 +108,12 @@ test('a slow chat doesn’t take the place of one opened after it, and one that 
 });
 
 test('a rename ends with Enter or a click elsewhere, Escape cancels it, and a render leaves it alone', async () => {
-  hub.chatManager.startEditingName('a');
+  hub.chatManager.startEditingName('b');
   const field = nameField();
   expect(document.activeElement).toBe(field);
   if (field) field.value = 'Typed';
-  // Its turn begins, and another chat moves to the top.
-  hub.startProcessingChat('a');
+  // Its turn begins, and its row moves to the top.
+  hub.startProcessingChat('b');
   Object.assign(hub.findChatById('b') ?? {}, { updatedAt: 99 });
   hub.projectManager.renderList();
   expect(nameField()).toBe(field);
