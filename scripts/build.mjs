@@ -76,6 +76,8 @@ function bundlePage(packaged) {
     target: 'chrome130',
     define: packaged ? { __QUORVEX_UI_BUILD__: JSON.stringify(pageBuildName()) } : {},
     minify: packaged,
+    // The sources themselves lie where the map points.
+    sourcesContent: false,
     sourcemap: packaged ? false : 'linked',
     assetNames: 'files/[name]-[hash]',
     loader: Object.fromEntries(ASSET_TYPES.map((type) => [type, 'file'])),
@@ -176,7 +178,7 @@ async function buildMarkup(packaged) {
   ]);
   const policy = contentSecurityPolicy(packaged, SHIPPED_SERVICES);
   return {
-    html: drawIcons(markup).replace('<!-- content security policy -->', () => policy),
+    html: (await drawIcons(markup)).replace('<!-- content security policy -->', () => policy),
     problems: findIdProblems(markup, wantedIds),
   };
 }
