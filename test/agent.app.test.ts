@@ -1,4 +1,3 @@
-/// <reference path="../app/src/js/quorvex-harness/mvdan-sh.d.ts" />
 /** The helper's agent works on a game through the application's own shell, without the rest of the application. */
 import { on, once } from 'node:events';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';

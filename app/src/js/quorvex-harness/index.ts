@@ -2,11 +2,11 @@ import type { QuorvexHarnessApi } from '../core/hub/harness.ts';
 import type { WebSocketManagerApi } from '../core/hub/link.ts';
 import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
 import type { CommandResult } from './command.ts';
-import type { FileRequest } from './file-requests.ts';
+import type { FileRequest } from './interpreter/file-requests.ts';
 import { loadOnce, loadRunnerBundle } from './load-runner.ts';
-import type { HarnessParser } from './parser.ts';
 import { DEFAULT_TIMEOUT_MS, readRequest } from './request.ts';
 import type { HarnessRunner } from './runner-bundle.ts';
+import type { HarnessParser } from './syntax/parser.ts';
 
 /** All that the harness uses of the hub. */
 interface HarnessHub {

@@ -1,5 +1,5 @@
 import type { HarnessDirEntry, HarnessFsResponseFrame } from '../protocol/frames.ts';
-import type { FileRequest } from './file-requests.ts';
+import type { FileRequest } from './interpreter/file-requests.ts';
 
 /** A file system in memory that answers as the helper does; for tests and benchmarks. */
 export class MemoryFiles {

@@ -1,7 +1,8 @@
 /** Interpreter and parser, the part of the harness that the page loads when the first command arrives. */
-import { loadParser } from './parser.ts';
+
+import { ShellRunner } from './interpreter/runner.ts';
 import { failedRun } from './results.ts';
-import { ShellRunner } from './runner.ts';
+import { loadParser } from './syntax/parser.ts';
 
 export const runner = { ShellRunner, failedRun, loadParser };
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { CommandResult } from './command.ts';
+import { ShellRunner } from './interpreter/runner.ts';
 import { MemoryFiles } from './memory-files.ts';
-import { loadParser } from './parser.ts';
 import { failedRun } from './results.ts';
-import { ShellRunner } from './runner.ts';
+import { loadParser } from './syntax/parser.ts';
 
 /** Command line, standard output, standard error (default none), exit code (default 0). */
 export type ShellCase = readonly [line: string, stdout: string, stderr?: string, exitCode?: number];

@@ -1,5 +1,5 @@
-import { compileGlob, hasGlob } from '../glob.ts';
 import { relativePath, toSlash, trimTrailingSlashes } from '../paths.ts';
+import { compileGlob, hasGlob } from '../patterns/glob.ts';
 
 export type PathTest = (path: string) => boolean;
 

@@ -1,4 +1,4 @@
-import { basicSearchToPattern, compilePattern, escapePattern, PatternError } from '../regex.ts';
+import { basicSearchToPattern, compilePattern, escapePattern, PatternError } from '../patterns/regex.ts';
 import type { SearchCommand, SearchOptions } from './search-options.ts';
 
 /** Looks at one line without its line end. */

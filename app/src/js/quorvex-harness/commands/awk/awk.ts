@@ -1,7 +1,7 @@
 import type { CommandHandler } from '../../command.ts';
 import { readOperands } from '../../files.ts';
 import { inputOf, readLine } from '../../input.ts';
-import { PatternError } from '../../regex.ts';
+import { PatternError } from '../../patterns/regex.ts';
 import { result } from '../../results.ts';
 import { LineWriter, TextWork } from '../../text-work.ts';
 import { createFieldSplitter } from './fields.ts';

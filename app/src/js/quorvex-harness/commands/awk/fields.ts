@@ -1,4 +1,4 @@
-import { compilePattern, matchAll } from '../../regex.ts';
+import { compilePattern, matchAll } from '../../patterns/regex.ts';
 import type { TextWork } from '../../text-work.ts';
 
 export type FieldSplitter = (line: string) => string[] | Promise<string[]>;

@@ -1,4 +1,4 @@
-import { compilePattern, sedRegexToPattern } from '../../regex.ts';
+import { compilePattern, sedRegexToPattern } from '../../patterns/regex.ts';
 
 /** One rule of the program as text; without `action` it stood without braces. */
 export interface RuleText {

@@ -1,4 +1,4 @@
-import { compilePattern, type Pattern, sedRegexToPattern } from '../../regex.ts';
+import { compilePattern, type Pattern, sedRegexToPattern } from '../../patterns/regex.ts';
 
 export type Address =
   | { readonly kind: 'num'; readonly line: number }

@@ -1,7 +1,7 @@
 import type { CommandHandler } from '../../command.ts';
 import { readForRewrite } from '../../files.ts';
 import { inputOf, readAll } from '../../input.ts';
-import { PatternError } from '../../regex.ts';
+import { PatternError } from '../../patterns/regex.ts';
 import { result } from '../../results.ts';
 import { LineWriter, TextWork } from '../../text-work.ts';
 import { type SedOutput, sedExecute } from './execute.ts';

@@ -1,4 +1,4 @@
-import type { ShellWord } from './syntax.ts';
+import type { ShellWord } from './tree.ts';
 
 /** Where a literal stands decides what a backslash in it protects. */
 export type LiteralPlace =

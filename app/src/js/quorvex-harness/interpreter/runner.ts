@@ -1,15 +1,15 @@
-import type { CommandInput, CommandResult } from './command.ts';
-import { dispatchCommand, isSupportedCommand } from './commands/index.ts';
+import type { CommandInput, CommandResult } from '../command.ts';
+import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
+import { noInput } from '../input.ts';
+import { MAX_OUTPUT_BYTES } from '../limits.ts';
+import { capResult } from '../output.ts';
+import { ShellError } from '../results.ts';
+import type { HarnessParser } from '../syntax/parser.ts';
+import { prepareCommand } from '../syntax/prepare.ts';
+import type { ShellNode } from '../syntax/tree.ts';
 import { evaluateTestArgs } from './conditions.ts';
 import { runSequence } from './execution.ts';
 import { type FileOperation, type FileRequest, FileRequests } from './file-requests.ts';
-import { noInput } from './input.ts';
-import { MAX_OUTPUT_BYTES } from './limits.ts';
-import { capResult } from './output.ts';
-import type { HarnessParser } from './parser.ts';
-import { prepareCommand } from './prepare.ts';
-import { ShellError } from './results.ts';
-import type { ShellNode } from './syntax.ts';
 import { createYieldController } from './yield.ts';
 
 /** What the runner needs of the bridge to the helper. */

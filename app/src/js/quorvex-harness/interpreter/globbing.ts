@@ -1,6 +1,6 @@
-import type { FileClient } from './command.ts';
-import { compileGlob, hasGlob } from './glob.ts';
-import { toSlash, trimTrailingSlashes } from './paths.ts';
+import type { FileClient } from '../command.ts';
+import { toSlash, trimTrailingSlashes } from '../paths.ts';
+import { compileGlob, hasGlob } from '../patterns/glob.ts';
 
 /** A lone `[` is the test command, not a pattern, and isn't worth a look at the folder. */
 export function isFilePattern(text: string): boolean {

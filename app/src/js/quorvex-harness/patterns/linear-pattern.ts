@@ -1,7 +1,7 @@
+import { ShellError } from '../results.ts';
 import type { PatternMatch } from './expression.ts';
 import { PatternProgram } from './pattern-program.ts';
 import type { ReadPattern } from './pattern-tree.ts';
-import { ShellError } from './results.ts';
 
 /** Stands for the character after the last one. */
 const END_OF_TEXT = -1;

@@ -1,7 +1,8 @@
 /** Arithmetic in double precision; only the bitwise operators work on 32-bit integers. It never fails. */
+
+import { type ArithNode, wordRaw } from '../syntax/tree.ts';
 import { expandWord } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
-import { type ArithNode, wordRaw } from './syntax.ts';
 
 export async function evaluateArithmetic(shell: ShellRunner, expr: ArithNode | undefined): Promise<number> {
   switch (expr?.type) {

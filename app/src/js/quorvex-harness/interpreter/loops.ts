@@ -1,13 +1,14 @@
 /** The three loops. Each round gives the page its turn when it is due. */
+
+import type { CommandInput, CommandResult } from '../command.ts';
+import { noInput } from '../input.ts';
+import { OutputCollector } from '../output.ts';
+import { result } from '../results.ts';
+import type { NodeOf } from '../syntax/tree.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
-import type { CommandInput, CommandResult } from './command.ts';
 import { runSequence } from './execution.ts';
 import { expandWordFields } from './expansion.ts';
-import { noInput } from './input.ts';
-import { OutputCollector } from './output.ts';
-import { result } from './results.ts';
 import type { ShellRunner } from './runner.ts';
-import type { NodeOf } from './syntax.ts';
 
 /** What becomes of a loop after a round of its body. */
 function handleLoopSignal(outcome: CommandResult): { ends: boolean; outcome: CommandResult } {

@@ -3,10 +3,11 @@
  * Turns a command line into the harness's own syntax tree. Nothing else knows the parser behind it, which is no
  * longer developed.
  */
+
+import { ShellError } from '../results.ts';
 import { flagIn, type GoRecord, kindOf, listIn, numberIn, recordIn, textIn, unwrap } from './go-values.ts';
 import { addLiteral, type LiteralPlace, unescapeDollarQuotes } from './literals.ts';
 import { operatorOf } from './operators.ts';
-import { ShellError } from './results.ts';
 import {
   type ArithNode,
   type CaseItem,
@@ -21,7 +22,7 @@ import {
   type TestNode,
   type WordPart,
   wordRaw,
-} from './syntax.ts';
+} from './tree.ts';
 
 export interface HarnessParser {
   /** Fails with exit code 2 when the text doesn't parse. */

@@ -1,6 +1,6 @@
-import type { HarnessFsOperation, HarnessFsOperations } from '../protocol/frames.ts';
-import type { DirectoryEntry, FileClient, FileStat } from './command.ts';
-import { ShellError } from './results.ts';
+import type { HarnessFsOperation, HarnessFsOperations } from '../../protocol/frames.ts';
+import type { DirectoryEntry, FileClient, FileStat } from '../command.ts';
+import { ShellError } from '../results.ts';
 
 /** A file operation with what it needs beside its path. */
 export type FileOperation = {

@@ -1,11 +1,11 @@
-import type { CommandInput, CommandResult } from './command.ts';
+import type { CommandInput, CommandResult } from '../command.ts';
+import { inputOf } from '../input.ts';
+import { capResult } from '../output.ts';
+import { isDevNull } from '../paths.ts';
+import { result } from '../results.ts';
+import type { ShellRedirect } from '../syntax/tree.ts';
 import { expandWord } from './expansion.ts';
-import { inputOf } from './input.ts';
-import { capResult } from './output.ts';
-import { isDevNull } from './paths.ts';
-import { result } from './results.ts';
 import type { ShellRunner } from './runner.ts';
-import type { ShellRedirect } from './syntax.ts';
 
 export interface ExpandedRedirect extends Omit<ShellRedirect, 'target'> {
   target: string;

@@ -1,5 +1,5 @@
+import { ShellError } from '../results.ts';
 import { canBeEmpty, type PatternNode, type ReadPattern } from './pattern-tree.ts';
-import { ShellError } from './results.ts';
 
 type CharacterTest = (code: number) => boolean;
 

@@ -1,17 +1,18 @@
 /** Runs the syntax tree: sequences, lists, pipelines, conditions, loops, declarations and simple commands. */
+
+import type { CommandInput, CommandResult } from '../command.ts';
+import { inputOf, noInput } from '../input.ts';
+import { OutputCollector } from '../output.ts';
+import { compileGlob } from '../patterns/glob.ts';
+import { result } from '../results.ts';
+import type { NodeOf, ShellAssignment, ShellNode } from '../syntax/tree.ts';
+import { restoringVariables } from '../variables.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
-import type { CommandInput, CommandResult } from './command.ts';
 import { evaluateTestExpr } from './conditions.ts';
 import { bounded, type ExpandedCommand, expandCommand, expandWord } from './expansion.ts';
-import { compileGlob } from './glob.ts';
-import { inputOf, noInput } from './input.ts';
 import { runCStyleFor, runFor, runWhile } from './loops.ts';
-import { OutputCollector } from './output.ts';
 import { expandRedirects, withRedirects } from './redirects.ts';
-import { result } from './results.ts';
 import type { ShellRunner } from './runner.ts';
-import type { NodeOf, ShellAssignment, ShellNode } from './syntax.ts';
-import { restoringVariables } from './variables.ts';
 
 /** A signal or a time-out ends everything around it up to the place that handles it. */
 function isEnding({ signal, timedOut }: CommandResult): boolean {

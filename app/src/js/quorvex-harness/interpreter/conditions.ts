@@ -1,11 +1,12 @@
 /** Conditions: the test clause `[[ ... ]]`, and the argument texts of `test` and `[`. Nothing here can fail. */
+
+import type { FileClient, FileStat } from '../command.ts';
+import { compileGlob } from '../patterns/glob.ts';
+import { compilePattern, PatternError } from '../patterns/regex.ts';
+import type { TestNode } from '../syntax/tree.ts';
 import { toShellNumber } from './arithmetic.ts';
-import type { FileClient, FileStat } from './command.ts';
 import { expandWord } from './expansion.ts';
-import { compileGlob } from './glob.ts';
-import { compilePattern, PatternError } from './regex.ts';
 import type { ShellRunner } from './runner.ts';
-import type { TestNode } from './syntax.ts';
 
 export async function evaluateTestExpr(shell: ShellRunner, expr: TestNode | undefined): Promise<boolean> {
   switch (expr?.type) {

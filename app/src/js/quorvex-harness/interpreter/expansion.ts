@@ -2,14 +2,10 @@
  * Turns words into texts. Expansions run one after another, in the order of the words, so that their side effects do
  * too. Nothing is split at white space, and `~` means nothing.
  */
-import { evaluateArithmetic } from './arithmetic.ts';
-import { runSequence } from './execution.ts';
-import { expandGlob, isFilePattern } from './globbing.ts';
-import { noInput } from './input.ts';
-import { MAX_WORD_LENGTH } from './limits.ts';
-import { type ExpandedRedirect, expandRedirects } from './redirects.ts';
-import { ShellError } from './results.ts';
-import type { ShellRunner } from './runner.ts';
+
+import { noInput } from '../input.ts';
+import { MAX_WORD_LENGTH } from '../limits.ts';
+import { ShellError } from '../results.ts';
 import type {
   ParameterPart,
   ShellAssignment,
@@ -17,8 +13,13 @@ import type {
   ShellWord,
   SimpleCommand,
   WordPart,
-} from './syntax.ts';
-import { expandVariables } from './text.ts';
+} from '../syntax/tree.ts';
+import { expandVariables } from '../text.ts';
+import { evaluateArithmetic } from './arithmetic.ts';
+import { runSequence } from './execution.ts';
+import { expandGlob, isFilePattern } from './globbing.ts';
+import { type ExpandedRedirect, expandRedirects } from './redirects.ts';
+import type { ShellRunner } from './runner.ts';
 
 export interface ExpandedCommand {
   /** Still words: each is expanded when it is assigned and sees the ones before it. */
