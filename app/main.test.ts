@@ -28,6 +28,8 @@ vi.mock('./lib/helper-server.ts', () => ({
   },
   killHelperServer: () => void calls.push('kill'),
 }));
+// Would spend a prompt of whoever runs the tests.
+vi.mock('./lib/claude-cli.ts', () => ({ setUserDataPath() {}, checkClaudeCLI: async () => {} }));
 
 const processHooks = new Map<string | symbol, (...args: unknown[]) => void>();
 let platform: TestPlatform;

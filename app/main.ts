@@ -142,9 +142,14 @@ function initRuntimes(): void {
   const userDataPath = platform.app.getPath('userData');
   const appFolder = platform.app.getAppPath();
   const { isTest, edgeUrl, releasesUrl } = launch.config;
+  const { claudeInstallScript, claudeDownloadBase, githubApi } = launch.services;
+  runtimes.claudeManager.init({
+    userDataPath,
+    installScriptUrl: claudeInstallScript,
+    fallbackGcsBase: claudeDownloadBase,
+  });
   runtimes.claudeCli.setUserDataPath(userDataPath);
-  runtimes.claudeManager.init({ userDataPath });
-  runtimes.codexManager.init({ userDataPath });
+  runtimes.codexManager.init({ userDataPath, githubApi });
   runtimes.pluginInstaller.init({
     userDataPath,
     siteUrl: launch.services.prod.site,

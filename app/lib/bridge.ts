@@ -39,11 +39,6 @@ async function asResult<T>(
   }
 }
 
-function readCloneRequest(options: unknown) {
-  const { threadId, turnsToKeep }: { threadId?: unknown; turnsToKeep?: unknown } = Object(options);
-  return { threadId: text(threadId, 'thread id'), turnsToKeep: Number(turnsToKeep) };
-}
-
 function createOperations(platform: HostPlatform, launch: Launch): Operations {
   const { claudeCli, claudeManager, codexManager, codexRewind, loginTerminals, pluginInstaller, rojo } =
     runtimes;
@@ -80,7 +75,8 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
       return stored;
     },
 
-    async checkClaude() {
+    async checkClaude(forceRecheck) {
+      if (forceRecheck === true) await claudeCli.resetClaudeVerified();
       const result = await claudeCli.checkFullInstallation();
       console.log('Claude CLI check result:', JSON.stringify(result, null, 2));
       return result;
@@ -110,12 +106,12 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
     openCodexLoginTerminal: () => loginTerminals.openCodexLoginTerminal(),
     cloneCodexThreadForRewind: (options) =>
       asResult(
-        async () => codexRewind.cloneThreadForRewind(readCloneRequest(options)),
+        () => codexRewind.cloneThreadForRewind(options),
         '[CODEX-REWIND] Failed to clone Codex rollout:',
       ),
     deleteCodexClonedRollout: (path) =>
       asResult(
-        async () => codexRewind.deleteClonedRollout(text(path, 'path')),
+        () => codexRewind.deleteClonedRollout(path),
         '[CODEX-REWIND] Failed to delete cloned rollout:',
       ),
 

@@ -16,6 +16,7 @@ import {
   REDIRECT_STATUSES,
   type RequestRule,
   requestText,
+  schemesBehind,
   withRetries,
 } from './request.ts';
 
@@ -75,8 +76,8 @@ function fetchText(url: string): Promise<string> {
   const { siteUrl, retryDelayMs = REQUEST_RETRY_DELAY_MS } = known();
   const rule: RequestRule = {
     headers: { 'User-Agent': 'quorvex-desktop', Accept: '*/*' },
-    // The version record may name any address, but none less safe than its own.
-    schemes: siteUrl.startsWith('https:') ? ['https:'] : ['http:', 'https:'],
+    // The version record may name any address.
+    schemes: schemesBehind(siteUrl),
     redirectStatuses: REDIRECT_STATUSES,
     maxRedirects: MAX_REDIRECTS,
     accepts: (status) => status >= 200 && status < 300,

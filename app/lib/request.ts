@@ -44,6 +44,11 @@ export interface FileRule extends RequestRule {
 
 export const REDIRECT_STATUSES: readonly number[] = Object.freeze([301, 302, 307, 308]);
 
+/** For what a configured address leads to: plain http only where that address itself is plain http, as local ones are. */
+export function schemesBehind(address: string): RequestRule['schemes'] {
+  return address.startsWith('http:') ? ['http:', 'https:'] : ['https:'];
+}
+
 /** The answer with its body still to be read; the caller reads, drains or destroys it. */
 export async function request(address: string, rule: RequestRule = {}): Promise<IncomingMessage> {
   const { schemes = ['http:', 'https:'], redirectStatuses = [], maxRedirects = 0, texts = {} } = rule;

@@ -1,6 +1,6 @@
 import type { HostWindow } from '../platform/host-platform.ts';
 import type {
-  BridgeRequests,
+  ClaudeCliCheckResult,
   ClaudeCliStatus,
   CodexCliStatus,
   CodexThreadCloneResult,
@@ -12,6 +12,13 @@ import type {
   RojoStatus,
   SystemClaudeCheck,
 } from '../src/js/core/bridge.ts';
+import * as claudeCli from './claude-cli.ts';
+import type { ClaudeOptions } from './claude-manager.ts';
+import * as claudeManager from './claude-manager.ts';
+import type { CodexOptions } from './codex-manager.ts';
+import * as codexManager from './codex-manager.ts';
+import * as codexRewind from './codex-rewind.ts';
+import * as loginTerminals from './login-terminals.ts';
 import type { PluginOptions } from './plugin-installer.ts';
 import * as pluginInstaller from './plugin-installer.ts';
 import * as rojo from './rojo.ts';
@@ -23,37 +30,36 @@ export type ReportProgress = (progress: InstallProgress) => void;
  * module. What runs an external command does so asynchronously.
  */
 export interface Runtimes {
-  /** A Claude Code CLI that the user installed. */
+  /** Any Claude Code CLI on this machine. */
   claudeCli: {
     setUserDataPath(userDataPath: string): void;
-    checkClaudeCLI(): Promise<unknown>;
+    checkClaudeCLI(): Promise<ClaudeCliCheckResult>;
     checkFullInstallation(): Promise<SystemClaudeCheck>;
+    resetClaudeVerified(): Promise<void>;
   };
   /** The Claude Code CLI in the user-data folder. */
   claudeManager: {
-    init(options: { userDataPath: string }): void;
+    init(options: ClaudeOptions): void;
     isClaudeInstalled(): boolean;
     /** Resolves to the path of the installed program; rejects with a message that the page knows. */
     downloadClaudeBinary(report: ReportProgress): Promise<string>;
     updateClaudeBinary(): Promise<boolean>;
-    acceptChecksumMismatch(): string | Promise<string>;
+    acceptChecksumMismatch(): Promise<string>;
     getStatus(): Promise<ClaudeCliStatus>;
-    saveApiKey(apiKey: string): void | Promise<void>;
-    getSavedApiKey(): string | null;
+    saveApiKey(apiKey: string): Promise<void>;
+    getSavedApiKey(): Promise<string | null>;
   };
   /** The Codex CLI in the user-data folder. */
   codexManager: {
-    init(options: { userDataPath: string }): void;
+    init(options: CodexOptions): void;
     isCodexInstalled(): boolean;
     downloadCodexBinary(report: ReportProgress): Promise<string>;
     updateCodexBinary(): Promise<boolean>;
     getStatus(): Promise<CodexCliStatus>;
   };
   codexRewind: {
-    cloneThreadForRewind(
-      options: Parameters<BridgeRequests['cloneCodexThreadForRewind']>[0],
-    ): Promise<CodexThreadCloneResult>;
-    deleteClonedRollout(path: string): Promise<Result<{ notFound?: true }>>;
+    cloneThreadForRewind(request: unknown): Promise<CodexThreadCloneResult>;
+    deleteClonedRollout(path: unknown): Promise<Result<{ notFound?: true }>>;
   };
   loginTerminals: {
     openClaudeLoginTerminal(): Promise<Result>;
@@ -74,60 +80,12 @@ export interface Runtimes {
   };
 }
 
-const notAvailable = (what: string) => `${what} is not available yet`;
-const reject = (what: string) => Promise.reject(new Error(notAvailable(what)));
-const fail = (what: string) => Promise.resolve({ success: false, error: notAvailable(what) } as const);
-
 export const runtimes: Runtimes = {
-  claudeCli: {
-    setUserDataPath() {},
-    checkClaudeCLI: () => Promise.resolve(null),
-    checkFullInstallation: () => Promise.resolve({ claude: null, ready: false }),
-  },
-  claudeManager: {
-    init() {},
-    isClaudeInstalled: () => false,
-    downloadClaudeBinary: () => reject('The Claude Code installation'),
-    updateClaudeBinary: () => Promise.resolve(false),
-    acceptChecksumMismatch: () => reject('The Claude Code installation'),
-    getStatus: () =>
-      Promise.resolve({
-        installed: false,
-        version: null,
-        authenticated: false,
-        needsGitBash: false,
-        testOutput: '',
-      }),
-    saveApiKey: () => reject('Saving a Claude API key'),
-    getSavedApiKey: () => null,
-  },
-  codexManager: {
-    init() {},
-    isCodexInstalled: () => false,
-    downloadCodexBinary: () => reject('The Codex installation'),
-    updateCodexBinary: () => Promise.resolve(false),
-    getStatus: () =>
-      Promise.resolve({
-        installed: false,
-        version: null,
-        authenticated: false,
-        testOutput: '',
-        accountPlanRaw: '',
-        accountPlan: '',
-        accountEmail: '',
-        accountId: '',
-        authPath: '',
-        lastRefresh: '',
-      }),
-  },
-  codexRewind: {
-    cloneThreadForRewind: () => reject('Rewinding a Codex session'),
-    deleteClonedRollout: () => reject('Rewinding a Codex session'),
-  },
-  loginTerminals: {
-    openClaudeLoginTerminal: () => fail('The Claude Code sign-in'),
-    openCodexLoginTerminal: () => fail('The Codex sign-in'),
-  },
+  claudeCli,
+  claudeManager,
+  codexManager,
+  codexRewind,
+  loginTerminals,
   pluginInstaller,
   rojo,
 };

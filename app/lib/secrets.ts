@@ -8,9 +8,12 @@ import type { HostSafeStorage } from '../platform/host-platform.ts';
 import type { Result, SecretsSnapshot } from '../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from './errors.ts';
 import { inOrder } from './in-order.ts';
+import { parsePrivateJson } from './private-json.ts';
 import { replaceFile } from './replace-file.ts';
 
 const OWNER_ONLY = 0o600;
+/** Secrets with names that begin so are the host's own: the page doesn't get to see them. */
+const HOST_PREFIX = 'host:';
 
 let safeStorage: HostSafeStorage;
 let secretsPath = '';
@@ -33,8 +36,7 @@ export function init(options: {
 }
 
 function parseSecrets(text: string): Map<string, string> {
-  const stored: unknown = JSON.parse(text);
-  const entries = Object.entries(Object(stored)).filter(
+  const entries = Object.entries(Object(parsePrivateJson(text))).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string',
   );
   return new Map(entries);
@@ -68,7 +70,12 @@ function loadOnce(): Promise<Map<string, string>> {
 
 export async function readSecrets(): Promise<SecretsSnapshot> {
   const secrets = await inOrder(secretsPath, loadOnce);
-  return { persistent: safeStorage.isEncryptionAvailable(), secrets: Object.fromEntries(secrets) };
+  const forPage = [...secrets].filter(([name]) => !name.startsWith(HOST_PREFIX));
+  return { persistent: safeStorage.isEncryptionAvailable(), secrets: Object.fromEntries(forPage) };
+}
+
+export async function readHostSecret(name: `${typeof HOST_PREFIX}${string}`): Promise<string | undefined> {
+  return (await inOrder(secretsPath, loadOnce)).get(name);
 }
 
 /** Makes the change last before it counts, so a failed one is not reported as done. */

@@ -22,25 +22,39 @@ export interface ClaudeCliStatus {
   version: string | null;
   authenticated: boolean;
   needsGitBash: boolean;
-  testOutput: string;
+  /** What a failed sign-in test printed. */
+  testOutput: string | null;
 }
 
+/** The account's fields are null unless the CLI is signed in. */
 export interface CodexCliStatus {
   installed: boolean;
   version: string | null;
   authenticated: boolean;
-  testOutput: string;
-  accountPlanRaw: string;
-  accountPlan: string;
-  accountEmail: string;
-  accountId: string;
-  authPath: string;
-  lastRefresh: string;
+  testOutput: string | null;
+  accountPlanRaw: string | null;
+  accountPlan: string | null;
+  accountEmail: string | null;
+  accountId: string | null;
+  authPath: string | null;
+  lastRefresh: string | null;
 }
 
-/** What the host found of a Claude Code CLI that the user installed. */
+export type ClaudeCliCheckResult =
+  | { installed: false; error: string; details: object }
+  | { installed: true; version: string; authenticated: true; claudePath: string }
+  | {
+      installed: true;
+      version: string;
+      authenticated: false;
+      error: string;
+      testOutput: string;
+      claudePath: string;
+    };
+
+/** What the host found of a Claude Code CLI, the managed one or one that the user installed. */
 export interface SystemClaudeCheck {
-  claude: unknown;
+  claude: ClaudeCliCheckResult;
   ready: boolean;
 }
 
@@ -106,7 +120,8 @@ export interface BridgeRequests {
   isWindows11(): boolean;
   getTransparencySetting(): boolean;
   setTransparencySetting(wanted: unknown): boolean;
-  checkClaude(): SystemClaudeCheck;
+  /** `forceRecheck` tests the sign-in even when it was seen to work lately. */
+  checkClaude(forceRecheck?: boolean): SystemClaudeCheck;
   installClaudeCli(): Result;
   acceptChecksumMismatch(): Result;
   getClaudeCliStatus(): ClaudeCliStatus;

@@ -21,6 +21,8 @@ export interface ServiceSettings {
   readonly claudeInstallScript: string;
   /** Used when the install script names no download base. */
   readonly claudeDownloadBase: string;
+  /** Where users read how to install Claude Code themselves. */
+  readonly claudeInstallPage: string;
   readonly githubApi: string;
   readonly githubRaw: string;
   /** Where users get Rojo, the file sync server. */
@@ -44,6 +46,7 @@ export const SHIPPED_SERVICES: ServiceSettings = Object.freeze({
   helperPort: 8765,
   claudeInstallScript: 'https://claude.ai/install.ps1',
   claudeDownloadBase: 'https://downloads.claude.ai/claude-code-releases',
+  claudeInstallPage: 'https://code.claude.com/docs/en/setup',
   githubApi: 'https://api.github.com',
   githubRaw: 'https://raw.githubusercontent.com',
   rojoReleases: 'https://github.com/rojo-rbx/rojo/releases',
