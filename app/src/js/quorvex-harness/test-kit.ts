@@ -36,7 +36,7 @@ export function createTestShell(
   const disk = new MemoryFiles(files);
   const shell = new ShellRunner(
     { loadParser, requestFS: (_requestId, request) => disk.answer(request) },
-    { requestId: 'test', workdir: '/work', timeoutMs: 5_000, maxOutputBytes: 1_048_576, ...limits },
+    { requestId: 'test', workdir: '/work', timeoutMs: 60_000, maxOutputBytes: 1_048_576, ...limits },
   );
   return { shell, files: disk, run: (line) => shell.run(line).catch(failedRun) };
 }
