@@ -7,21 +7,27 @@ import { highlightLua } from './ui/lua-highlighter.ts';
 import { sanitizeHtml } from './ui/sanitize.ts';
 
 /** Longer texts are logs and data, not prose. */
-const MAX_MARKDOWN_LENGTH = 100_000;
+const MAX_MARKDOWN_LENGTH = 60_000;
 /** Time for links and emphasis grows with the square of a paragraph's length. */
 const MAX_PARAGRAPH_LENGTH = 20_000;
+/** So does the layout of text without blanks, where every line is cut anew. */
+const MAX_WORD_LENGTH = 4_000;
 /** Above it code keeps one colour. */
-const MAX_COLOURED_CODE_LENGTH = 40_000;
+const MAX_COLOURED_CODE_LENGTH = 12_000;
 /** A long text is laid out in parts, each only while it is near the view. */
-const PART_LENGTH = 8_000;
+const PART_LENGTH = 4_000;
 
 class TooLongForMarkdown extends Error {}
 
 class CautiousLexer extends Lexer {
   override inlineTokens(source: string, tokens?: Token[]): Token[] {
-    if (source.length > MAX_PARAGRAPH_LENGTH) throw new TooLongForMarkdown();
+    if (source.length > MAX_PARAGRAPH_LENGTH || holdsLongWord(source)) throw new TooLongForMarkdown();
     return super.inlineTokens(source, tokens);
   }
+}
+
+function holdsLongWord(text: string): boolean {
+  return text.length > MAX_WORD_LENGTH && text.split(/\s/).some((word) => word.length > MAX_WORD_LENGTH);
 }
 
 const COMMON: MarkedExtension = {
@@ -83,15 +89,12 @@ function format(text: string, markdown: Marked): SafeMarkup {
 
 /** The text as it stands, with its line breaks. */
 export function formatPlainText(text: string): SafeMarkup {
-  if (text.length <= PART_LENGTH) return breakLines(text);
+  if (text.length <= PART_LENGTH) return asSafeMarkup(escapeHtml(text).replaceAll('\n', '<br>'));
+  // These keep their line feeds: a log would make tens of thousands of break elements.
   const parts = splitLongText(text, PART_LENGTH).map(
-    (part) => markup`<span class="long-text-part">${breakLines(part)}</span>`,
+    (part) => markup`<span class="long-text-part">${escapeHtml(part)}</span>`,
   );
   return asSafeMarkup(parts.join(''));
-}
-
-function breakLines(text: string): SafeMarkup {
-  return asSafeMarkup(escapeHtml(text).replaceAll('\n', '<br>'));
 }
 
 /** Cuts at line breaks where there are any, else at blanks, and never through a character pair. */
