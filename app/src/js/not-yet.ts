@@ -6,7 +6,7 @@ import type { PlanModeManagerApi, PlaytestPanelApi } from './core/hub/cards.ts';
 import type { ChatSyncApi, DragDropApi, SidebarHoverCardApi } from './core/hub/chats.ts';
 import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/hub/composer.ts';
 import type { MessageEditorApi, TaskNotificationManagerApi } from './core/hub/conversation.ts';
-import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './core/hub/settings.ts';
+import type { SkillsManagerApi } from './core/hub/settings.ts';
 import type { RojoManagerApi, SetupFlowApi, SetupRequestOptions, SetupResult } from './core/hub/setup.ts';
 import type { Hub } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
@@ -25,10 +25,6 @@ export class ChatSync implements ChatSyncApi {
   handleApiKeyChange(): void {}
   loadPendingState(): void {}
   async flushPendingWork(): Promise<void> {}
-}
-
-export class SettingsNav implements SettingsNavApi {
-  bind(): void {}
 }
 
 export class SidebarHoverCard implements SidebarHoverCardApi {
@@ -85,34 +81,6 @@ export class PlaytestPanel implements PlaytestPanelApi {
   getLatestResultMessage(): string {
     return '';
   }
-}
-
-export class Settings implements SettingsApi {
-  constructor(private readonly app: Hub) {}
-
-  open(): void {}
-  close(): void {}
-  async save(): Promise<void> {}
-  applyDiffTheme(theme = 'studio'): void {
-    const known = theme === 'quorvex' ? theme : 'studio';
-    document.body.dataset.diffTheme = known;
-    set(KEYS.diffTheme, known);
-  }
-  async loadFromEdge(): Promise<void> {}
-  syncAutoPlaytestToEdge(): void {}
-  syncUseQuorvexCreditsToEdge(): void {}
-  applySettingsValues(): void {}
-  applyOptimisticCharge(): void {}
-  async refreshActions(): Promise<unknown> {
-    return null;
-  }
-  updateActionsDisplay(): void {}
-  syncActiveApiKeyToServerBridge(): void {
-    this.app.wsManager.send({ type: 'set_api_key', api_key: this.app.getEffectiveApiKey() });
-  }
-  async updatePluginStatus(): Promise<void> {}
-  async installPlugin(): Promise<void> {}
-  openAdvancedInputSetup(): void {}
 }
 
 export class SkillsManager implements SkillsManagerApi {

@@ -30,6 +30,8 @@ export interface SettingsApi {
     options?: { preserveLocalOnConflict?: boolean; preserveLocalOnFailure?: boolean },
   ): void;
   applySettingsValues(values: unknown, source: string): void;
+  /** Shows the balance of an account payload; false when it holds none. */
+  applyAccountBalancePayload(payload: unknown): boolean;
   /** Takes a charge off the shown balance at once. */
   applyOptimisticCharge(charge: number): void;
   refreshActions(): Promise<unknown>;

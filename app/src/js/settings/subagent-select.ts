@@ -1,0 +1,23 @@
+import type { Hub } from '../core/hub.ts';
+import { getModelConfig } from '../models/model-catalog.ts';
+import { byId, el } from '../ui/dom.ts';
+
+/** Offers the models of the route in force. A choice made on the other route still shows, but can't be chosen anew. */
+export function fillSubagentSelect(app: Hub): void {
+  const select = byId('codex-playtest-subagent-select', HTMLSelectElement);
+  const current = app.getEffectiveCodexPlaytestSubagentModelPreference();
+  const options = app.getCodexPlaytestSubagentModelOptions();
+  select.replaceChildren(...options.map(({ value, label }) => el('option', { value }, label)));
+  const model = options.some(({ value }) => value === current) ? null : getModelConfig(current);
+  if (model?.provider === 'codex') {
+    select.append(
+      el(
+        'option',
+        { value: model.value, hidden: true, dataset: { actionsHiddenCompatibility: true } },
+        model.label,
+      ),
+    );
+  }
+  select.value = current;
+  app.syncComposerDropdown('codex-playtest-subagent-control');
+}
