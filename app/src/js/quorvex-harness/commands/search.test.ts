@@ -55,6 +55,8 @@ testCommands(FILES, [
   ['cat empty.txt | grep -c fig', '0\n', '', 1],
   ['grep fig nosuch || echo none', '', 'nosuch: No such file or directory\n', 1],
   ["grep 'f(x)|print' main.lua", 'print(a)\n'],
+  ['printf \'f("x")\\na += 1\\nab\\n\' | grep \'f("x")\\|a += 1\'', 'f("x")\na += 1\n'],
+  ["printf 'abab\\n(ab)\\n' | grep -o '(ab)\\{2\\}'", 'abab\n'],
   ["grep '(' main.lua", '', 'grep: Unterminated group\n', 2],
   ["grep -o 'a*' fruit.txt", 'a\na\n'],
   ['grep -ov a fruit.txt', 'fig\n\nfig\nfig\n'],

@@ -96,9 +96,23 @@ export function escapePattern(text: string): string {
   return text.replace(/[\\^$+?.()|{}[\]*]/g, '\\$&');
 }
 
-/** grep's basic patterns: a backslashed operator and a bare one mean the same; nothing else changes. */
+/**
+ * grep's basic patterns. A bare operator is one, as a backslashed one is; but who searches for `Get("x")` or `a += 1`
+ * means the text, so what the pattern says with its bare operators as text is found as well.
+ */
 export function basicSearchToPattern(pattern: string): string {
-  return pattern.replace(/\\([|()+?{}])/g, '$1');
+  const asOperators = pattern.replace(/\\([|()+?{}])/g, '$1');
+  const asText = swapOperators(pattern);
+  const isAlternative = asText !== asOperators && compiles(asOperators) && compiles(asText);
+  return isAlternative ? `${asOperators}|${asText}` : asOperators;
+}
+
+function compiles(source: string): boolean {
+  try {
+    return Boolean(new RegExp(source));
+  } catch {
+    return false;
+  }
 }
 
 const SED_POSIX_CLASSES = [
@@ -121,6 +135,11 @@ export function sedRegexToPattern(pattern: string, extended: boolean): string {
   for (const [name, members] of SED_POSIX_CLASSES) source = source.replaceAll(name, () => members);
   const unknown = /\[:[a-z]+:\]/.exec(source)?.[0];
   if (unknown !== undefined) throw new PatternError(`unsupported character class: ${unknown}`);
+  return swapOperators(source, extended);
+}
+
+/** A basic pattern with its operators bare and what it means literally escaped; an extended one has them so. */
+function swapOperators(source: string, extended = false): string {
   let converted = '';
   let index = 0;
   let opensAlternative = true;
