@@ -1,0 +1,105 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import * as esbuild from 'esbuild';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { StoreReport } from './store-crash-page.ts';
+
+const ROUNDS = 14;
+
+let folder = '';
+let port = 0;
+const running = new Set<ChildProcess>();
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quorvex-crash-'));
+  await esbuild.build({
+    absWorkingDir: join(import.meta.dirname, '..'),
+    entryPoints: { page: 'test/store-crash-page.ts', helper: 'peers/helper/main.ts' },
+    outdir: folder,
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    format: 'esm',
+    platform: 'node',
+    define: { PACKAGED_BUILD: 'false' },
+    banner: {
+      js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+    },
+  });
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  port = address && typeof address === 'object' ? address.port : 0;
+  await new Promise((resolve) => server.close(resolve));
+});
+
+afterAll(async () => {
+  await Promise.all([...running].map(kill));
+  await rm(folder, { recursive: true, force: true });
+});
+
+function start(name: 'page' | 'helper', seed = 0): ChildProcess {
+  const env = { ...process.env, QUORVEX_USERDATA: folder, PORT: String(port), SEED: String(seed) };
+  const child = fork(join(folder, `${name}.mjs`), { env, silent: true, execArgv: [] });
+  running.add(child);
+  return child;
+}
+
+async function kill(child: ChildProcess): Promise<void> {
+  running.delete(child);
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+}
+
+/** The same numbers in every run, so that a failure comes back. */
+function randomNumbers(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+async function startHelper(): Promise<ChildProcess> {
+  const helper = start('helper');
+  if (helper.stdout) await once(helper.stdout, 'data');
+  return helper;
+}
+
+test('what was saved comes back, whenever page and helper are killed', { timeout: 60_000 }, async () => {
+  const random = randomNumbers(20_261);
+  let helper = await startHelper();
+  let saved: StoreReport['chats'] = {};
+
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const page = start('page', round);
+    const reports: StoreReport[] = [];
+    page.on('message', (report: StoreReport) => reports.push(report));
+    await once(page, 'message');
+
+    const found = reports[0]?.chats ?? {};
+    for (const [id, count] of Object.entries(saved)) {
+      // The page went on after its last report; it may also have deleted its oldest chat then.
+      if (id === Object.keys(saved).at(-1) && !(id in found)) continue;
+      expect(found[id], `round ${round}, ${id}`).toBeGreaterThanOrEqual(count);
+    }
+
+    const saves = 1 + Math.floor(3 * random());
+    while (reports.length <= saves) await once(page, 'message');
+    await delay(80 * random());
+    if (random() < 0.5) {
+      await kill(helper);
+      helper = await startHelper();
+      await delay(200 * random());
+    }
+    await kill(page);
+    saved = reports.at(-1)?.chats ?? {};
+  }
+});
