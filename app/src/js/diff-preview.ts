@@ -1,4 +1,4 @@
-import type { DiffPreviewApi } from './core/hub/timeline.ts';
+import type { DiffFrame, DiffPreviewApi } from './core/hub/timeline.ts';
 import type { Hub } from './core/hub.ts';
 import type { Chat, DiffItem, DiffRollbackEntry } from './core/records.ts';
 import { inferScriptTypeFromPath } from './core/script-kinds.ts';
@@ -12,31 +12,34 @@ import {
   computeDiffSignature,
   enforceDiffRollbackCap,
 } from './models/diff-storage.ts';
-import type { ScriptDiffFrame } from './protocol/frames.ts';
 import { findLiveRow } from './status-manager/live-row.ts';
 import { scrollChatMessagesToEnd } from './ui/chat-scroll.ts';
 import { el } from './ui/dom.ts';
 
 const DEFAULT_NAME = 'Script.lua';
 
+const readText = (value: unknown): string => (typeof value === 'string' ? value : '');
+
 /** The agent's script edits: what the chat shows of each, and the whole texts that a rewind takes back. */
 export class DiffPreview implements DiffPreviewApi {
   constructor(private readonly app: Hub) {}
 
-  showToChat(frame: ScriptDiffFrame, chat: Chat | null, isOnScreen: boolean): void {
-    const fileName = frame.fileName || DEFAULT_NAME;
-    const path = frame.path || fileName;
-    const scriptType = frame.scriptType || inferScriptTypeFromPath(path, fileName);
-    const fields = { ...frame };
-    const sig = computeDiffSignature(fields);
+  showToChat(frame: DiffFrame, chat: Chat | null, isOnScreen: boolean): void {
     if (!chat) return;
+    const fileName = readText(frame.fileName) || DEFAULT_NAME;
+    const scriptPath = readText(frame.path) || fileName;
+    const scriptType = readText(frame.scriptType) || inferScriptTypeFromPath(scriptPath, fileName);
+    const sig = computeDiffSignature(frame);
     if (holdsDiff(chat, sig)) {
-      console.log('[DIFF STORAGE] Skipped a repeated diff of', path);
+      console.log('[DIFF STORAGE] Skipped a repeated diff of', scriptPath);
       return;
     }
-    this.keepForRollback(frame, chat, { scriptPath: path, fileName, scriptType });
-    const content = compactDiffContent(fields);
-    this.app.addToTimeline({ type: 'diff', v: 2, sig, content, fileName, path, scriptType }, chat);
+    this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType });
+    const content = compactDiffContent(frame);
+    this.app.addToTimeline(
+      { type: 'diff', v: 2, sig, content, fileName, path: scriptPath, scriptType },
+      chat,
+    );
     saveChangedChat(this.app, chat.id);
     if (isOnScreen) this.showLiveCard(content);
   }
@@ -69,27 +72,26 @@ export class DiffPreview implements DiffPreviewApi {
 
   /** An edit without both texts can be shown, but not taken back. */
   private keepForRollback(
-    frame: ScriptDiffFrame,
+    { originalContent, editedContent, localPath, messageId, chatMessageIndex, isFileSync }: DiffFrame,
     chat: Chat,
-    script: Pick<DiffRollbackEntry, 'scriptPath' | 'fileName' | 'scriptType'>,
+    { scriptPath, fileName, scriptType }: { scriptPath: string; fileName: string; scriptType: string },
   ): void {
-    const { originalContent, editedContent, localPath } = frame;
     if (typeof originalContent !== 'string' || typeof editedContent !== 'string') return;
-    chat.diffs ??= [];
-    chat.diffs.push({
-      messageId: frame.messageId,
-      chatMessageIndex: frame.chatMessageIndex,
-      scriptPath: script.scriptPath,
-      fileName: script.fileName,
+    const entry: DiffRollbackEntry = {
+      messageId: readText(messageId),
+      chatMessageIndex: Number(chatMessageIndex),
+      scriptPath,
+      fileName,
       originalContent,
       editedContent,
       timestamp: Date.now(),
-      localPath: localPath || null,
-      scriptType: script.scriptType,
-      isFileSync: Boolean(frame.isFileSync),
-    });
+      localPath: readText(localPath) || null,
+      scriptType,
+      isFileSync: Boolean(isFileSync),
+    };
+    chat.diffs.push(entry);
     enforceDiffRollbackCap(chat);
-    if (localPath) chat.pathMappings[localPath] = script.scriptPath;
+    if (entry.localPath) chat.pathMappings[entry.localPath] = scriptPath;
   }
 
   /** A live activity row stays last, unless it is one of several steps in a box. */

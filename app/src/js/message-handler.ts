@@ -18,6 +18,7 @@ import {
   onPlaytestScriptUpdate,
 } from './message-handler/playtest.ts';
 import { onAgentText, onEmit, onSubagentText, onThinking } from './message-handler/replies.ts';
+import { onScriptDiff } from './message-handler/script-diff.ts';
 import { onSteerAccepted, onSteerRejected } from './message-handler/steer-answers.ts';
 import {
   onContextWindowUsage,
@@ -36,6 +37,7 @@ const HANDLERS: ReadonlyMap<string, FrameHandler> = new Map<DispatchedFrame['typ
   [MSG.USAGE, onContextWindowUsage],
   [MSG.WORKING_HINT, onWorkingHint],
   [MSG.COMMAND_OUTPUT, onCommandOutput],
+  [MSG.SCRIPT_DIFF, onScriptDiff],
   [MSG.SCRIPT_SAVE_NOTICE, onScriptSaveNotice],
   [MSG.SKILLS_NOTICE, onSkillsNotice],
   [MSG.EMIT, onEmit],

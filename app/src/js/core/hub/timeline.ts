@@ -3,7 +3,6 @@ import type {
   BlenderImportProgressFrame,
   BlenderPreviewFrame,
   ChatImageFrame,
-  ScriptDiffFrame,
 } from '../../protocol/frames.ts';
 import type {
   Chat,
@@ -111,8 +110,11 @@ export interface StatusManagerApi {
   applyBlenderImportProgress(chatId: string, progress: Partial<BlenderImportProgressFrame>): void;
 }
 
+/** A `script_diff` frame as it came; its fields are unchecked. */
+export type DiffFrame = Readonly<Record<string, unknown>>;
+
 export interface DiffPreviewApi {
-  showToChat(diff: ScriptDiffFrame, chat: Chat, updateView: boolean): void;
+  showToChat(diff: DiffFrame, chat: Chat | null, updateView: boolean): void;
   /** The card of an edit in a timeline. */
   createElement(item: DiffItem, expanded: boolean): HTMLElement;
   /** For a rewind: both tell whether the text was written. */
