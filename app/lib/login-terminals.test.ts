@@ -23,7 +23,7 @@ beforeEach(() => {
   codex = codexManager.getCodexBinaryPath();
   for (const program of [claude, codex]) {
     mkdirSync(dirname(program), { recursive: true });
-    layCommand(program, 'echo "in the terminal: $*" > "$0.ran"');
+    layCommand(program, `echo "in the terminal: $*" > "${program}.ran"`);
   }
 });
 
@@ -50,11 +50,15 @@ async function expectLogins(): Promise<void> {
   });
 }
 
-test('on Linux the first terminal that exists runs the login', async () => {
+test.each([
+  ['takes its command apart', 'eval "$2"'],
+  ['looks for a program of that name', '"$2"'],
+])('on Linux the first terminal that exists runs the login, also one that %s', async (_, run) => {
+  vi.stubEnv('TMPDIR', newFolder());
   const error = 'No supported terminal found on this system.';
   expect(await openClaudeLoginTerminal()).toEqual({ success: false, error });
   layCommand(join(commands, 'xterm'), 'exit 1');
-  layCommand(join(commands, 'gnome-terminal'), '[ "$#$1" = 2-e ] && eval "$2"');
+  layCommand(join(commands, 'gnome-terminal'), `[ "$#$1" = 2-e ] && ${run}`);
   await expectLogins();
 });
 

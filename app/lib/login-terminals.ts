@@ -2,6 +2,8 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { mkdtemp, symlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Result } from '../src/js/core/bridge.ts';
 import { getClaudeBinaryPath } from './claude-manager.ts';
@@ -88,22 +90,15 @@ async function endsWell(child: ChildProcess): Promise<void> {
   if (code !== 0) throw new Error(`The command ended with status ${code}`);
 }
 
-/** The Terminal application runs a program that it is asked to open, but hands it no arguments: a script does. */
 async function openOnMac(login: Login): Promise<void> {
-  let program = login.path;
-  if (login.argument) {
-    program = join(dirname(login.path), 'login.command');
-    await replaceFile(program, `#!/bin/sh\nexec ${withArgument(quoteForShell(login.path), login)}\n`, 0o755);
-  }
-  await starts('open', ['-a', 'Terminal', program]);
+  await starts('open', ['-a', 'Terminal', await withoutArguments(login)]);
 }
 
 async function openOnLinux(login: Login): Promise<boolean> {
-  // One text for program and argument, which terminals take apart like a shell.
-  const line = withArgument(quoteForShell(login.path), login);
+  const program = await asPlainWord(await withoutArguments(login));
   for (const terminal of ['x-terminal-emulator', 'gnome-terminal', 'xterm']) {
     try {
-      await starts(terminal, ['-e', line]);
+      await starts(terminal, ['-e', program]);
       return true;
     } catch {
       // Not on this system; the next one may be.
@@ -119,7 +114,22 @@ async function starts(file: string, args: string[]): Promise<void> {
   child.unref();
 }
 
-/** Left as it is where it can be, for terminals that look for a program with exactly the given name. */
-function quoteForShell(path: string): string {
-  return /^[\w./@%+=:,-]+$/.test(path) ? path : `'${path.replaceAll("'", String.raw`'\''`)}'`;
+/** A program is all that every terminal can be given; where the CLI needs an argument, it is a script. */
+async function withoutArguments({ path, argument }: Login): Promise<string> {
+  if (!argument) return path;
+  const script = join(dirname(path), 'login.command');
+  const quoted = `'${path.replaceAll("'", String.raw`'\''`)}'`;
+  await replaceFile(script, `#!/bin/sh\nexec ${quoted} ${argument}\n`, 0o755);
+  return script;
+}
+
+/**
+ * Some terminals take the text after `-e` apart like a shell, others look for a program of exactly that name. Without
+ * blanks and quotes it is the same to both.
+ */
+async function asPlainWord(path: string): Promise<string> {
+  if (/^[\w./@%+=:,-]+$/.test(path)) return path;
+  const link = join(await mkdtemp(join(tmpdir(), 'quorvex-login-')), 'login');
+  await symlink(path, link);
+  return link;
 }
