@@ -67,12 +67,8 @@ export interface Shell extends FileClient {
   readonly env: Map<string, string>;
   /** Function bodies by name; commands only remove them. */
   readonly functions: Map<string, unknown>;
-  /** Time budget of the whole request. */
-  readonly timeoutMs: number;
   /** Output budget of each stream, in bytes of UTF-8. A command may stop collecting output beyond it. */
   readonly maxOutputBytes: number;
-  /** Milliseconds since the epoch. */
-  now(): number;
   /** A real timer. False when the deadline came first and ended the wait. */
   wait(milliseconds: number): Promise<boolean>;
   /**

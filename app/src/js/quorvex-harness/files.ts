@@ -3,7 +3,7 @@ import { readAll } from './input.ts';
 import { ShellError } from './results.ts';
 
 /** Reads the paths one after another and joins the texts with nothing between them. */
-export async function concatFiles(
+async function concatFiles(
   paths: readonly string[],
   read: (path: string) => Promise<string>,
 ): Promise<string> {

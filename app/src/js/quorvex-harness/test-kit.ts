@@ -5,6 +5,9 @@ import { MemoryFiles } from './memory-files.ts';
 import { failedRun } from './results.ts';
 import { loadParser } from './syntax/parser.ts';
 
+// Loading takes as long as many tests together, so no test has to wait for it.
+const parser = await loadParser();
+
 /** Command line, standard output, standard error (default none), exit code (default 0). */
 export type ShellCase = readonly [line: string, stdout: string, stderr?: string, exitCode?: number];
 
@@ -35,7 +38,7 @@ export function createTestShell(
 ): TestShell {
   const disk = new MemoryFiles(files);
   const shell = new ShellRunner(
-    { loadParser, requestFS: (_requestId, request) => disk.answer(request) },
+    { loadParser: async () => parser, requestFS: (_requestId, request) => disk.answer(request) },
     { requestId: 'test', workdir: '/work', timeoutMs: 60_000, maxOutputBytes: 1_048_576, ...limits },
   );
   return { shell, files: disk, run: (line) => shell.run(line).catch(failedRun) };

@@ -38,11 +38,7 @@ export async function runSequence(
   return output.finish(last);
 }
 
-export async function runNode(
-  shell: ShellRunner,
-  node: ShellNode,
-  input: CommandInput,
-): Promise<CommandResult> {
+async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput): Promise<CommandResult> {
   const outcome = await runExecutionNode(shell, node, input);
   shell.lastExitCode = outcome.exitCode;
   return outcome;

@@ -29,17 +29,21 @@ export interface ExpandedCommand {
 }
 
 export async function expandCommand(shell: ShellRunner, command: SimpleCommand): Promise<ExpandedCommand> {
-  const args: string[] = [];
-  for (const word of command.args) args.push(...(await expandWordFields(shell, word)));
   return {
     assignments: command.assignments,
-    args,
+    args: await expandWords(shell, command.args),
     redirects: await expandRedirects(shell, command.redirects),
   };
 }
 
+export async function expandWords(shell: ShellRunner, words: readonly ShellWord[]): Promise<string[]> {
+  const fields: string[][] = [];
+  for (const word of words) fields.push(await expandWordFields(shell, word));
+  return fields.flat();
+}
+
 /** One text, or the files that an unquoted pattern matches. */
-export async function expandWordFields(shell: ShellRunner, word: ShellWord): Promise<string[]> {
+async function expandWordFields(shell: ShellRunner, word: ShellWord): Promise<string[]> {
   const text = await expandWord(shell, word);
   if (word.quoted || !isFilePattern(text)) return [text];
   const matches = await expandGlob(shell, text);

@@ -25,11 +25,11 @@ async function globSegments(
   const found = await files.stat(base).catch(() => undefined);
   if (!found?.isDirectory) return [];
   const matches = compileGlob(segment, 'segment');
-  const paths: string[] = [];
+  const paths: string[][] = [];
   for (const { name } of await files.listDir(base)) {
-    if (matches(name)) paths.push(...(await globSegments(files, joinSlash(base, name), rest)));
+    if (matches(name)) paths.push(await globSegments(files, joinSlash(base, name), rest));
   }
-  return paths;
+  return paths.flat();
 }
 
 function joinSlash(base: string, child: string): string {

@@ -7,7 +7,7 @@ import { result } from '../results.ts';
 import type { NodeOf } from '../syntax/tree.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { runSequence } from './execution.ts';
-import { expandWordFields } from './expansion.ts';
+import { expandWords } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
 
 /** What becomes of a loop after a round of its body. */
@@ -26,8 +26,7 @@ export async function runFor(
   input: CommandInput,
 ): Promise<CommandResult> {
   if (!node.name) return result('', 'for: missing loop variable\n', 2);
-  const values: string[] = [];
-  for (const item of node.items) values.push(...(await expandWordFields(shell, item)));
+  const values = await expandWords(shell, node.items);
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
   let stdin = input;

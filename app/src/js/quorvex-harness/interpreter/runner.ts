@@ -36,7 +36,6 @@ export class ShellRunner extends FileRequests {
   workdir: string;
   readonly env: Map<string, string>;
   readonly functions = new Map<string, ShellNode>();
-  readonly timeoutMs: number;
   /** `$?` */
   lastExitCode = 0;
   private outputBudget: number;
@@ -51,7 +50,6 @@ export class ShellRunner extends FileRequests {
     super();
     const { workdir, timeoutMs, maxOutputBytes, env = {} } = options;
     this.workdir = workdir;
-    this.timeoutMs = timeoutMs;
     this.outputBudget = maxOutputBytes;
     this.deadlineAt = Date.now() + timeoutMs;
     this.env = new Map([
@@ -94,10 +92,6 @@ export class ShellRunner extends FileRequests {
   }
 
   // ---- time
-
-  now(): number {
-    return Date.now();
-  }
 
   checkTimeout(): void {
     if (Date.now() > this.deadlineAt) throw new ShellError('harness execution timed out', 124, true);
