@@ -2,6 +2,9 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
 
+/** Far beyond what any test takes, so that only one that hangs ends by it, on a busy machine too. */
+const testTimeout = 30_000;
+
 /**
  * Three kinds of test: `*.test.ts` runs in Node, `*.page.test.ts` in a real Chromium,
  * and `test/*.app.test.ts` starts the whole built application.
@@ -15,6 +18,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{app,peers,scripts,test}/**/*.test.ts'],
           exclude: ['**/*.page.test.ts', '**/*.app.test.ts'],
+          testTimeout,
         },
       },
       {
@@ -23,6 +27,7 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['app/src/**/*.page.test.ts'],
+          testTimeout,
           browser: {
             enabled: true,
             headless: true,
