@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
-import type { ClaudeCliCheckResult, SystemClaudeCheck } from '../src/js/core/bridge.ts';
+import type { ClaudeCliCheckResult, FullInstallationCheck } from '../src/js/core/bridge.ts';
 import { SHIPPED_SERVICES } from '../src/js/core/service-settings.ts';
 import { getClaudeBinaryPath, getSavedApiKey, isClaudeInstalled } from './claude-manager.ts';
 import { type CommandOutcome, explainOutcome, runCommand } from './cli-command.ts';
@@ -30,7 +30,7 @@ export function checkClaudeCLI(): Promise<ClaudeCliCheckResult> {
   return check.get();
 }
 
-export async function checkFullInstallation(): Promise<SystemClaudeCheck> {
+export async function checkFullInstallation(): Promise<FullInstallationCheck> {
   const claude = await checkClaudeCLI();
   return { claude, ready: claude.installed && claude.authenticated };
 }

@@ -14,7 +14,7 @@ import {
   initDistribution,
 } from './claude-distribution.ts';
 import { hasCredentialFile, type SignIn, verifySignIn } from './claude-sign-in.ts';
-import { type DownloadTiming, downloadCliFile } from './cli-download.ts';
+import { type DownloadTiming, downloadToFileWithRetry } from './cli-download.ts';
 import { readInstalledVersion, saveVersionInfo } from './cli-version.ts';
 import { errorMessage } from './errors.ts';
 import { isGitBashAvailable } from './git-bash.ts';
@@ -32,9 +32,9 @@ const STATUS_CACHE_FAILURE_TTL_MS = 5000;
 let userDataPath = '';
 let timing: DownloadTiming = {};
 /** A download with another checksum than announced, which the user may still decide to keep. */
-let pendingChecksumSkip: { path: string; version: string } | undefined;
+let pendingChecksumSkip: { destPath: string; version: string } | undefined;
 
-const status = shareAnswer(findStatus, ({ authenticated }) =>
+const statusCache = shareAnswer(findStatus, ({ authenticated }) =>
   authenticated ? STATUS_CACHE_SUCCESS_TTL_MS : STATUS_CACHE_FAILURE_TTL_MS,
 );
 
@@ -42,7 +42,7 @@ export function init(options: ClaudeOptions): void {
   ({ userDataPath, timing = {} } = options);
   pendingChecksumSkip = undefined;
   initDistribution(options);
-  status.forget();
+  statusCache.forget();
 }
 
 function getClaudeFolder(): string {
@@ -74,7 +74,7 @@ export async function downloadClaudeBinary(report: ReportProgress = () => {}): P
 
   console.log('Downloading Claude CLI from:', url);
   const download = `${getClaudeBinaryPath()}.tmp`;
-  const digest = await downloadCliFile({
+  const digest = await downloadToFileWithRetry({
     cliName: 'Claude CLI',
     url,
     path: download,
@@ -85,7 +85,7 @@ export async function downloadClaudeBinary(report: ReportProgress = () => {}): P
   });
   report({ percent: 90, status: 'verifying' });
   if (digest !== checksum) {
-    pendingChecksumSkip = { path: download, version };
+    pendingChecksumSkip = { destPath: download, version };
     throw new Error('CHECKSUM_MISMATCH');
   }
   console.log('Claude CLI checksum verified');
@@ -118,7 +118,7 @@ async function putInPlace(download: string, version: string): Promise<void> {
   await chmod(download, 0o755);
   await rename(download, getClaudeBinaryPath());
   await saveVersionInfo(getClaudeFolder(), { version, downloadedAt: new Date().toISOString() });
-  status.forget();
+  statusCache.forget();
 }
 
 /** The user keeps a download whose checksum did not fit. */
@@ -126,8 +126,8 @@ export async function acceptChecksumMismatch(): Promise<string> {
   const pending = pendingChecksumSkip;
   if (!pending) throw new Error('No pending checksum mismatch to accept');
   pendingChecksumSkip = undefined;
-  if (!existsSync(pending.path)) throw new Error('Downloaded binary no longer exists');
-  await putInPlace(pending.path, pending.version);
+  if (!existsSync(pending.destPath)) throw new Error('Downloaded binary no longer exists');
+  await putInPlace(pending.destPath, pending.version);
   console.log('Checksum mismatch accepted by user, saved version:', pending.version);
   return getClaudeBinaryPath();
 }
@@ -153,7 +153,7 @@ export async function updateClaudeBinary(): Promise<boolean> {
 // --- Status ---------------------------------------------------------------------------------------------------------
 
 export function getStatus(): Promise<ClaudeCliStatus> {
-  return status.get();
+  return statusCache.get();
 }
 
 async function findStatus(): Promise<ClaudeCliStatus> {
@@ -180,7 +180,7 @@ function getPlainKeyPath(): string {
 
 export async function saveApiKey(apiKey: string): Promise<void> {
   await storeApiKey(apiKey, getPlainKeyPath());
-  status.forget();
+  statusCache.forget();
 }
 
 export function getSavedApiKey(): Promise<string | null> {

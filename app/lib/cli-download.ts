@@ -33,8 +33,12 @@ export interface CliDownload {
   report: ReportProgress;
 }
 
+function isRetryableDownloadError(error: Error): boolean {
+  return isPassingFailure(error, PASSING_SIGNS);
+}
+
 /** Resolves to the SHA-256 of the file. */
-export function downloadCliFile(download: CliDownload): Promise<string> {
+export function downloadToFileWithRetry(download: CliDownload): Promise<string> {
   const { cliName, url, path, timing, onPercent, report } = download;
   const { stallTimeoutMs = DOWNLOAD_ACTIVITY_TIMEOUT_MS, retryDelayMs = DOWNLOAD_RETRY_DELAY_MS } = timing;
   const rule: FileRule = {
@@ -50,7 +54,7 @@ export function downloadCliFile(download: CliDownload): Promise<string> {
   };
   return withRetries(() => requestFile(url, path, rule), {
     attempts: DOWNLOAD_MAX_ATTEMPTS,
-    retryable: (error) => isPassingFailure(error, PASSING_SIGNS),
+    retryable: isRetryableDownloadError,
     pauseMs: (attempt) => retryDelayMs * attempt,
     onRetry({ error: { message }, attempt, pauseMs }) {
       const count = `${attempt}/${DOWNLOAD_MAX_ATTEMPTS}`;

@@ -7,7 +7,7 @@ import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CodexCliStatus } from '../src/js/core/bridge.ts';
 import { explainOutcome, runCommand } from './cli-command.ts';
-import { type DownloadTiming, downloadCliFile } from './cli-download.ts';
+import { type DownloadTiming, downloadToFileWithRetry } from './cli-download.ts';
 import { changeCliFolder } from './cli-installs.ts';
 import { readInstalledVersion, saveVersionInfo } from './cli-version.ts';
 import { NO_ACCOUNT, readCodexAccountInfo } from './codex-account.ts';
@@ -133,7 +133,7 @@ async function fetchProgram(
   report: ReportProgress,
 ): Promise<string> {
   const download = getDownloadPath(asset.name, finalPath);
-  const digest = await downloadCliFile({
+  const digest = await downloadToFileWithRetry({
     cliName: 'Codex CLI',
     url: asset.url,
     path: download,

@@ -89,11 +89,19 @@ function readSessionMeta({ type, payload }: Fields): Fields {
   throw new Error('Rollout does not start with session metadata');
 }
 
+function readRolloutLines(text: string): { lines: string[]; endsWithBreak: boolean } {
+  const lines = text.split(/\r?\n/);
+  // What follows the last line break is no line.
+  const endsWithBreak = lines.at(-1) === '';
+  if (endsWithBreak) lines.pop();
+  return { lines, endsWithBreak };
+}
+
 /**
- * How many lines belong to the first turns. Completed turns count by their end; only a rollout without any, as older
- * versions of the CLI left them, counts by the turns' beginnings.
+ * The last line of the first turns, counted from 1. Turns count by their ends; only in a rollout where none has ended, by
+ * their beginnings.
  */
-export function findCutoff(lines: readonly string[], turnsToKeep: number): number {
+function findCutoffLineIndex(lines: readonly string[], turnsToKeep: number): number {
   if (lines.length === 0) throw new Error('Rollout is empty');
   let completed = 0;
   const starts: number[] = [];
@@ -114,16 +122,16 @@ export function findCutoff(lines: readonly string[], turnsToKeep: number): numbe
   return starts[turnsToKeep] ?? lines.length;
 }
 
+function rewriteSessionMetaLine(line: string, newThreadId: string): string {
+  const first = parseJsonLine(line, 1);
+  return JSON.stringify({ ...first, payload: { ...readSessionMeta(first), id: newThreadId } });
+}
+
 /** The text of a copy that is a thread of its own. */
-export function cutRollout(text: string, turnsToKeep: number, newThreadId: string): string {
-  const lines = text.split(/\r?\n/);
-  // What follows the last line break is no line.
-  const endsWithBreak = lines.at(-1) === '';
-  if (endsWithBreak) lines.pop();
-  const kept = lines.slice(0, findCutoff(lines, turnsToKeep));
-  const first = parseJsonLine(kept[0] ?? '', 1);
-  const payload = { ...readSessionMeta(first), id: newThreadId };
-  const copy = [JSON.stringify({ ...first, payload }), ...kept.slice(1)].join('\n');
+function cutRollout(text: string, turnsToKeep: number, newThreadId: string): string {
+  const { lines, endsWithBreak } = readRolloutLines(text);
+  const [first = '', ...others] = lines.slice(0, findCutoffLineIndex(lines, turnsToKeep));
+  const copy = [rewriteSessionMetaLine(first, newThreadId), ...others].join('\n');
   return endsWithBreak ? `${copy}\n` : copy;
 }
 

@@ -4,13 +4,13 @@ import type {
   ClaudeCliStatus,
   CodexCliStatus,
   CodexThreadCloneResult,
+  FullInstallationCheck,
   InstallProgress,
   PluginInstallResult,
   PluginStatus,
   Result,
   RojoStartResult,
   RojoStatus,
-  SystemClaudeCheck,
 } from '../src/js/core/bridge.ts';
 import * as claudeCli from './claude-cli.ts';
 import type { ClaudeOptions } from './claude-manager.ts';
@@ -34,7 +34,7 @@ export interface Runtimes {
   claudeCli: {
     setUserDataPath(userDataPath: string): void;
     checkClaudeCLI(): Promise<ClaudeCliCheckResult>;
-    checkFullInstallation(): Promise<SystemClaudeCheck>;
+    checkFullInstallation(): Promise<FullInstallationCheck>;
     resetClaudeVerified(): Promise<void>;
   };
   /** The Claude Code CLI in the user-data folder. */

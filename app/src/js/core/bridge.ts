@@ -53,7 +53,7 @@ export type ClaudeCliCheckResult =
     };
 
 /** What the host found of a Claude Code CLI, the managed one or one that the user installed. */
-export interface SystemClaudeCheck {
+export interface FullInstallationCheck {
   claude: ClaudeCliCheckResult;
   ready: boolean;
 }
@@ -121,7 +121,7 @@ export interface BridgeRequests {
   getTransparencySetting(): boolean;
   setTransparencySetting(wanted: unknown): boolean;
   /** `forceRecheck` tests the sign-in even when it was seen to work lately. */
-  checkClaude(forceRecheck?: boolean): SystemClaudeCheck;
+  checkClaude(forceRecheck?: boolean): FullInstallationCheck;
   installClaudeCli(): Result;
   acceptChecksumMismatch(): Result;
   getClaudeCliStatus(): ClaudeCliStatus;
