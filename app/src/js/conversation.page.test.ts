@@ -155,7 +155,10 @@ test('a stop waits for the connection, which gives its chats in the order of the
   Reflect.set(hub.wsManager, 'state', 'backoff');
   vi.advanceTimersByTime(25_000);
   expect(hub.isChatProcessing('a')).toBe(true);
+  hub.store.clearAllProcessing();
+  hub.processingStartedAt.clear();
   expect(hub.messageSender.resetStopStateForReconnect()).toEqual(['b', 'a']);
+  expect(button.classList).not.toContain('stop-mode');
   vi.advanceTimersByTime(25_000);
   expect(hub.calls).not.toContain('messageRenderer.collapseFinishedTurn');
 });

@@ -61,7 +61,8 @@ export class Stopping {
       stopping.push({ chatId, order: record.pendingStop.order });
       record.pendingStop = null;
     }
-    if (stopping.length > 0) this.app.updateSendButton();
+    // The turns of the old connection were given up before their start times were.
+    this.app.updateSendButton();
     return stopping.sort((a, b) => a.order - b.order).map(({ chatId }) => chatId);
   }
 
