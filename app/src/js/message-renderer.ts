@@ -31,7 +31,7 @@ import {
   readEmitText,
 } from './message-renderer/timeline-writer.ts';
 import * as turnCosts from './message-renderer/turn-costs.ts';
-import { updateChatWelcome } from './message-renderer/welcome.ts';
+import { fadeOutChatWelcome, updateChatWelcome } from './message-renderer/welcome.ts';
 import { installThinkingToggle } from './thinking-block.ts';
 import { installTurnWorkToggle } from './turn-work.ts';
 import { isChatScrollPinnedToBottom } from './ui/chat-scroll.ts';
@@ -163,6 +163,7 @@ export class MessageRenderer implements MessageRendererApi {
   }
 
   appendRawHtmlElement(item: RawHtmlItem): void {
+    fadeOutChatWelcome();
     appendLive(this.app, createRawHtmlElement(item));
   }
 

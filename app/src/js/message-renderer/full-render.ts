@@ -25,7 +25,7 @@ import {
   findLastUnfinalizedStatusId,
   findLiveStart,
   HeadlineRows,
-  hasContent,
+  isContent,
   isFooterReplyItem,
   isPlanModeStatus,
   namesActivity,
@@ -53,7 +53,7 @@ export function renderTimeline(app: Hub, window: TimelineWindow, options: Render
     return;
   }
   const timeline = ensureTimelineForChat(chat);
-  app.messageRenderer.updateChatWelcome(!hasContent(timeline));
+  app.messageRenderer.updateChatWelcome(!timeline.some(isContent));
   const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
   const drawing = new Drawing(app, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createLoader());

@@ -70,11 +70,9 @@ const CONTENT_TYPES: ReadonlySet<TimelineItem['type']> = new Set([
   'vfx_sheet',
 ] as const);
 
-/** Without any such item the chat still welcomes its user. */
-export function hasContent(timeline: Timeline): boolean {
-  return timeline.some((item) =>
-    item.type === 'plan_review' ? item.status !== 'thread_started' : CONTENT_TYPES.has(item.type),
-  );
+/** Until a chat holds such an item it welcomes its user. */
+export function isContent(item: TimelineItem): boolean {
+  return item.type === 'plan_review' ? item.status !== 'thread_started' : CONTENT_TYPES.has(item.type);
 }
 
 /** The running turn goes back past every steer, also past one that opened a turn. */

@@ -17,17 +17,18 @@ export function normalizeMessageLinkHref(href: unknown): string {
 
 /** Markdown has encoded the path already, but for what marks a query or a fragment elsewhere. */
 function encodePath(path: string): string {
+  const plain = path.replace(/(?:%[0-9a-f]{2})+/gi, decode);
   // Half a character pair can't be encoded.
-  const whole = decodePath(path).replace(/\p{Surrogate}/gu, '\uFFFD');
+  const whole = plain.replace(/\p{Surrogate}/gu, '\uFFFD');
   return encodeURI(whole).replace(/[?#]/g, encodeURIComponent);
 }
 
-function decodePath(path: string): string {
+function decode(sequence: string): string {
   try {
-    return decodeURIComponent(path);
+    return decodeURIComponent(sequence);
   } catch {
-    // A name with a percent sign of its own.
-    return path;
+    // The name has percent signs of its own.
+    return sequence;
   }
 }
 

@@ -4,6 +4,9 @@ import { isRecord } from '../core/is-record.ts';
 import type { Chat, NewTimelineItem, ReplyItem, TimelineItem } from '../core/records.ts';
 import { isSteerItem } from '../message-meta/turns.ts';
 import { isDuplicatePrompt, isRepeatedPlanStatus } from './duplicates.ts';
+import { isContent } from './item-rules.ts';
+import { isOnScreen } from './message-list.ts';
+import { fadeOutChatWelcome } from './welcome.ts';
 
 export function ensureTimelineForChat(chat: Chat): TimelineItem[] {
   chat.timeline ??= [];
@@ -34,6 +37,7 @@ export function addToTimeline(app: Hub, item: NewTimelineItem, chat: Chat | null
   if (stored.type === 'playtest') {
     console.log('[TIMELINE] Added playtest to chat:', chat.id, timeline.length);
   }
+  if (isOnScreen(app, chat.id) && isContent(stored)) fadeOutChatWelcome();
   app.projectManager.queueMessage(chat.id, stored);
   app.saveChats();
   return stored;
