@@ -58,6 +58,9 @@ gawk '/fig|pear/ && NR != 1; {}' fruit.txt
 gawk '{print "a\tb\"c\\"}' open.txt
 gawk '{print $1}; {print $2}' open.txt
 gawk -F, '{print NF, $2}' table.csv
+gawk '{print $1;}' fruit.txt
+sed 's/[^/]*$//' old.lua
+sed 's|[]|x]|_|' fruit.txt
 gawk -F '[,;]' '{print NF, $2}' table.csv
 gawk -F '(,|;)' '{print NF, $3}' table.csv
 gawk -F 'x*' '{print NF}' table.csv
@@ -82,7 +85,6 @@ const DIFFERENT = [
   ['sed -i.bak p fruit.txt; ls', 'no backup is made'],
   ["sed 's/one/\\U&/' open.txt", 'a backslashed letter other than n and t is that letter'],
   ["sed 's/\\<t/T/' open.txt", '\\< matches the character; \\b is the word boundary'],
-  ["sed 's/[^/]*$//' old.lua", 'a bare delimiter ends the pattern inside brackets too'],
   ["sed 's/*/x/' fruit.txt", 'a leading star is refused'],
   ["sed -E 's/e{,2}/E/' open.txt", 'a repetition needs its lower bound'],
   ["sed '2!d' fruit.txt", 'commands beyond p, =, d, q and s are refused'],

@@ -36,7 +36,13 @@ export function awkSplitRules(program: string): RuleText[] {
     const pattern = program.slice(index, patternEnd).trim();
     if (program[patternEnd] === '{') {
       const actionEnd = findActionEnd(program, patternEnd + 1);
-      rules.push({ pattern, action: program.slice(patternEnd + 1, actionEnd).trim() });
+      rules.push({
+        pattern,
+        action: program
+          .slice(patternEnd + 1, actionEnd)
+          .replace(/[;\s]+$/, '')
+          .trimStart(),
+      });
       index = actionEnd + 1;
     } else {
       if (pattern !== '') rules.push({ pattern });

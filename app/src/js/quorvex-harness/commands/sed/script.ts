@@ -75,14 +75,14 @@ function readAddress(script: ScriptReader, extended: boolean): Address | undefin
   const digits = script.take(/\d+/y);
   if (digits) return { kind: 'num', line: Number(digits) };
   if (!script.take(/\//y)) return undefined;
-  const { text } = script.takeDelimited('/');
+  const { text } = script.takePattern('/');
   const ignoreCase = script.take(/I/y) !== '';
   return { kind: 're', regex: compilePattern(sedRegexToPattern(text, extended), { ignoreCase }) };
 }
 
 function readSubstitution(script: ScriptReader, extended: boolean): Omit<Substitution, 'cmd'> {
   const delimiter = script.takeCharacter();
-  const pattern = script.takeDelimited(delimiter);
+  const pattern = script.takePattern(delimiter);
   const replacement = script.takeDelimited(delimiter);
   if (!replacement.closed) throw new ScriptError('unterminated s command');
   const flags = script.take(/[A-Za-z0-9]*/y);
@@ -155,15 +155,24 @@ class ScriptReader {
     return character;
   }
 
+  /** Like `takeDelimited`, but a delimiter between brackets belongs to the pattern: `s/[^/]*$//`. */
+  takePattern(delimiter: string): { text: string; closed: boolean } {
+    return this.takeDelimited(delimiter, /\^?\]?(?:\\.|\[:\w+:\]|[^\]\\\n])*\]/y);
+  }
+
   /**
    * The text up to the delimiter, which is taken too. Backslash pairs pass as they are, but an escaped delimiter
    * stands bare: only `/` means the same either way.
    */
-  takeDelimited(delimiter: string): { text: string; closed: boolean } {
+  takeDelimited(delimiter: string, insideBrackets?: RegExp): { text: string; closed: boolean } {
     let text = '';
     while (!this.atEnd) {
       const character = this.takeCharacter();
       if (character === delimiter) return { text, closed: true };
+      if (character === '[' && insideBrackets) {
+        text += `[${this.take(insideBrackets)}`;
+        continue;
+      }
       if (character !== '\\') {
         text += character;
         continue;
