@@ -40,7 +40,7 @@ for (let round = 0; ; round += 1) {
   if (round % 4 === 0) page.store.addChat('default', testChat(`chat-${SEED}-${round}`, 0));
   const oldest = chats.at(-1);
   if (chats.length > 6 && oldest) page.store.removeChat(oldest.id);
-  for (const chat of chats.slice(0, 3)) {
+  for (const chat of chats.filter((_, index) => (index + round) % 3 === 0)) {
     const content = `${chat.timeline?.length}${PADDING}`;
     chat.timeline?.push({ id: `${round}`, timestamp: round, type: 'assistant', content });
     page.manager.markChatLocallyDirty(chat.id);

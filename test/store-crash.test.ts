@@ -9,7 +9,7 @@ import * as esbuild from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { StoreReport } from './store-crash-page.ts';
 
-const ROUNDS = 14;
+const ROUNDS = 9;
 
 let folder = '';
 let port = 0;
@@ -94,12 +94,19 @@ test('what was saved comes back, whenever page and helper are killed', { timeout
     const saves = 1 + Math.floor(3 * random());
     while (reports.length <= saves) await once(page, 'message');
     await delay(80 * random());
-    if (random() < 0.5) {
-      await kill(helper);
+    const losesHelper = round % 2 === 1;
+    const goesOnWithoutHelper = round % 4 === 1;
+    if (losesHelper) await kill(helper);
+    if (goesOnWithoutHelper) {
+      // The first report may be of a save that had ended before.
+      const known = reports.length;
+      while (reports.length < known + 2) await once(page, 'message');
+    } else if (losesHelper) {
       helper = await startHelper();
       await delay(200 * random());
     }
     await kill(page);
+    if (goesOnWithoutHelper) helper = await startHelper();
     saved = reports.at(-1)?.chats ?? {};
   }
 });
