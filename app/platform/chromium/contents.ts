@@ -106,12 +106,12 @@ export class Contents extends EventEmitter implements HostWebContents {
     return this.#opening;
   }
 
-  /** Asks in the window for a text; empty when the user gives none. */
-  async prompt(question: string, suggestion: string): Promise<string> {
+  /** Shows one of the dialogs that every page has, and gives its answer. */
+  async ask(kind: 'alert' | 'confirm' | 'prompt', ...texts: string[]): Promise<unknown> {
     const opened = await this.#opening;
-    const expression = `prompt(${JSON.stringify(question)}, ${JSON.stringify(suggestion)}) ?? ''`;
+    const expression = `${kind}(...${JSON.stringify(texts)})`;
     const answer = await opened?.session.send('Runtime.evaluate', { expression });
-    return String(answer?.result.value ?? '').trim();
+    return answer?.result.value;
   }
 
   /** Ends when the page has loaded; fails when it can't be, or when a newer load takes its place. */

@@ -26,16 +26,21 @@ export interface ProgramEnd {
   output: string;
 }
 
-/** Runs a program to its end, for as long as the user lets it wait. */
+/** Runs a program to its end, for as long as the user lets it wait; it doesn't outlive the host. */
 export function runProgram(file: string, args: string[]): Promise<ProgramEnd> {
   return new Promise((resolve, reject) => {
     const child = spawn(file, args, { stdio: ['ignore', 'pipe', 'ignore'] });
+    const endWithHost = () => child.kill();
+    process.once('exit', endWithHost);
     let output = '';
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text;
     });
     child.on('error', reject);
-    child.on('close', (code) => resolve({ code: code ?? 1, output: output.trim() }));
+    child.on('close', (code) => {
+      process.off('exit', endWithHost);
+      resolve({ code: code ?? 1, output: output.trim() });
+    });
   });
 }
 

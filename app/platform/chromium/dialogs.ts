@@ -55,21 +55,37 @@ const askOnTerminal: Ask = async ({ title, text, buttons }) => {
   }
 };
 
-export function createDialogs({ headless, answers }: DialogOptions) {
-  /** Error boxes are shown while the application quits, which waits for them. */
-  const open = new Set<Promise<unknown>>();
+/** The window's own dialogs have two buttons at most, which they label themselves. */
+function askInWindow(window: ChromiumWindow): Ask {
+  return async ({ title, text, buttons }) => {
+    const [first = 'OK', second] = buttons;
+    const message = `${title}\n\n${text}`;
+    if (second === undefined) {
+      await window.webContents.ask('alert', message);
+      return first;
+    }
+    const choices = `OK: ${first}\nCancel: ${second}`;
+    const confirmed = await window.webContents.ask('confirm', `${message}\n\n${choices}`);
+    return confirmed === true ? first : second;
+  };
+}
 
-  function chooseWay(): Ask | null {
+export function createDialogs({ headless, answers }: DialogOptions) {
+  /** Shown while the application quits, which waits for them. */
+  const errorBoxes = new Set<Promise<unknown>>();
+
+  function chooseWay(window: object | null, buttons: number): Ask | null {
     if (!headless() && findProgram('zenity')) return askZenity;
     if (!headless() && findProgram('kdialog')) return askKdialog;
+    if (!headless() && window instanceof ChromiumWindow && buttons <= 2) return askInWindow(window);
     return process.stdin.isTTY ? askOnTerminal : null;
   }
 
-  async function ask(options: HostMessageBoxOptions): Promise<{ response: number }> {
+  async function ask(window: object | null, options: HostMessageBoxOptions): Promise<{ response: number }> {
     const { title = 'Quorvex Studio', message, detail, buttons = ['OK'] } = options;
     const text = detail ? `${message}\n\n${detail}` : message;
     const closed = options.cancelId ?? buttons.length - 1;
-    const way = chooseWay();
+    const way = chooseWay(window, buttons.length);
     if (!answers && !way)
       console.error(`${title}: ${text}\nNobody can be asked here; taken: ${buttons[closed]}`);
     const label = answers ? answers.button : await way?.({ title, text, buttons });
@@ -77,34 +93,32 @@ export function createDialogs({ headless, answers }: DialogOptions) {
     return { response: response < 0 ? closed : response };
   }
 
-  function showMessageBox(...args: [HostMessageBoxOptions] | [object, HostMessageBoxOptions]) {
-    const options = args.length === 1 ? args[0] : args[1];
-    const asked = ask(options);
-    open.add(asked);
-    return asked.finally(() => open.delete(asked));
-  }
-
   async function pickFolder(window: object, title: string): Promise<string> {
     if (answers) return answers.folder ?? '';
-    if (!headless() && findProgram('zenity')) {
+    if (headless()) return '';
+    if (findProgram('zenity')) {
       return (await runProgram('zenity', ['--file-selection', '--directory', '--title', title])).output;
     }
-    if (!headless() && findProgram('kdialog')) {
+    if (findProgram('kdialog')) {
       return (await runProgram('kdialog', ['--title', title, '--getexistingdirectory', homedir()])).output;
     }
-    return window instanceof ChromiumWindow ? window.webContents.prompt(title, homedir()) : '';
+    const typed =
+      window instanceof ChromiumWindow && (await window.webContents.ask('prompt', title, homedir()));
+    return typeof typed === 'string' ? typed.trim() : '';
   }
 
   const dialog: HostDialog = {
-    showMessageBox,
+    showMessageBox: (...args: [HostMessageBoxOptions] | [object, HostMessageBoxOptions]) =>
+      args.length === 1 ? ask(null, args[0]) : ask(...args),
     showErrorBox(title, message) {
       console.error(`${title}: ${message}`);
-      void showMessageBox({ type: 'error', title, message });
+      const shown = ask(null, { type: 'error', title, message });
+      errorBoxes.add(shown);
     },
     async showOpenDialog(window, { title = 'Select a folder' }) {
       const folder = await pickFolder(window, title);
       return { canceled: !folder, filePaths: folder ? [folder] : [] };
     },
   };
-  return { dialog, allClosed: () => Promise.allSettled(open) };
+  return { dialog, errorsRead: () => Promise.allSettled(errorBoxes) };
 }

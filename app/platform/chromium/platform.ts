@@ -23,8 +23,8 @@ const noProtectedStorage = () => {
 
 export function createChromiumPlatform(options: PlatformOptions): HostPlatform & { app: ChromiumApp } {
   const { appFolder, shimPath, executable, headless, answers, recordPath } = options;
-  const { dialog, allClosed } = createDialogs({ headless: () => app.headless, answers });
-  const app = new ChromiumApp({ appFolder, executable, headless, beforeExit: allClosed });
+  const { dialog, errorsRead } = createDialogs({ headless: () => app.headless, answers });
+  const app = new ChromiumApp({ appFolder, executable, headless, beforeExit: errorsRead });
 
   const surroundings: Omit<ContentsSurroundings, 'openChildWindow'> = {
     browser: app.browser,

@@ -7,10 +7,13 @@ import type { Session } from './devtools.ts';
 
 type WindowState = Protocol.Browser.WindowState;
 
+const STATE_SETTLE_MS = 250;
+
 /** A browser window without tabs and address bar. It opens with its first page and is visible from then on. */
 export class ChromiumWindow extends EventEmitter implements HostWindow {
   readonly webContents: Contents;
   #state: WindowState = 'normal';
+  #stateTimer: NodeJS.Timeout | undefined;
 
   constructor(surroundings: ContentsSurroundings, options: HostWindowOptions) {
     super();
@@ -19,7 +22,7 @@ export class ChromiumWindow extends EventEmitter implements HostWindow {
     this.webContents.on('focus', () => this.emit('focus'));
     this.webContents.on('unresponsive', () => this.emit('unresponsive'));
     this.webContents.on('destroyed', () => this.emit('closed'));
-    this.webContents.on('window-changed', () => void this.#readState());
+    this.webContents.on('window-changed', () => this.#readStateSoon());
   }
 
   loadURL(url: string): Promise<void> {
@@ -78,12 +81,15 @@ export class ChromiumWindow extends EventEmitter implements HostWindow {
     });
   }
 
-  /** The user may have used the buttons or keys of the system. */
-  #readState(): Promise<void> {
-    return this.#inPage(async (session) => {
-      const { bounds } = await session.send('Browser.getWindowForTarget');
-      this.#state = bounds.windowState ?? 'normal';
-    });
+  /** The user may have used the buttons or keys of the system, which take their time to carry it out. */
+  #readStateSoon(): void {
+    clearTimeout(this.#stateTimer);
+    this.#stateTimer = setTimeout(() => {
+      void this.#inPage(async (session) => {
+        const { bounds } = await session.send('Browser.getWindowForTarget');
+        this.#state = bounds.windowState ?? 'normal';
+      });
+    }, STATE_SETTLE_MS);
   }
 
   async #inPage(job: (session: Session) => Promise<unknown>): Promise<void> {
