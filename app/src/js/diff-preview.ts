@@ -30,7 +30,7 @@ export class DiffPreview implements DiffPreviewApi {
     const scriptPath = readText(frame.path) || fileName;
     const scriptType = readText(frame.scriptType) || inferScriptTypeFromPath(scriptPath, fileName);
     const sig = computeDiffSignature(frame);
-    if (holdsDiff(chat, sig)) {
+    if (hasDuplicateDiff(chat, sig)) {
       console.log('[DIFF STORAGE] Skipped a repeated diff of', scriptPath);
       return;
     }
@@ -107,7 +107,7 @@ export class DiffPreview implements DiffPreviewApi {
 }
 
 /** The turn is part of the signature: the same edit in a later turn is another one. */
-function holdsDiff(chat: Chat, sig: string): boolean {
+function hasDuplicateDiff(chat: Chat, sig: string): boolean {
   return (chat.timeline ?? []).some((item) => {
     if (item.type !== 'diff') return false;
     compactDiffTimelineItem(item);

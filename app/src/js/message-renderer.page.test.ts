@@ -265,3 +265,21 @@ test('an error shows its text as text, and only links to a status page that we k
   hub.addAgentTextMessage('Hello', chat);
   expect(document.getElementById('chat-welcome')?.className).toBe('fade-out');
 });
+
+test('a damaged item leaves the others, and an unreadable chat says why it is empty', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  fill(2);
+  const damaged = { type: 'diff', id: 'd', timestamp: 1, content: '{' };
+  chat.timeline?.unshift({ type: 'status', id: 's' } as TimelineItem, damaged as TimelineItem);
+  hub.renderMessages();
+  expect(lines().slice(-2)).toEqual(['Message 0', 'Message 1']);
+  Object.assign(other, {
+    timeline: null,
+    _storageState: 'error',
+    _storageError: 'Chat data could not be read.',
+  });
+  hub.store.setActiveChat(other.id);
+  hub.renderMessages();
+  expect(lines()).toEqual(['Chat data could not be read.']);
+  expect(other.timeline).toBeNull();
+});

@@ -58,7 +58,7 @@ export class MessageRenderer implements MessageRendererApi {
   }
 
   enforceLiveMountedItemCap(): void {
-    this.window.enforceMountedCap();
+    this.window.enforceLiveMountedItemCap();
   }
 
   updateChatWelcome(show: boolean): void {

@@ -3,7 +3,7 @@
  * timeline keeps its flat rows.
  */
 
-import { showStepCount } from './search-group/step-count.ts';
+import { setGroupStepCount } from './search-group/step-count.ts';
 import { matchSearchLabel, type StepGroupKind, stepIconOf } from './search-group/step-kinds.ts';
 import { scrollChatMessagesToEnd } from './ui/chat-scroll.ts';
 import { el } from './ui/dom.ts';
@@ -33,18 +33,18 @@ export function placeStatusElement(
   if (kind === 'search') row.dataset.searchStep = '1';
   const last = container.lastElementChild;
   if (last instanceof HTMLElement && last.dataset.groupKind === kind) {
-    appendStep(last, row);
+    appendStepToGroup(last, row);
   } else if (last instanceof HTMLElement && last.dataset.stepGroup === kind) {
-    const group = createGroup(kind);
+    const group = createGroupElement(kind);
     last.replaceWith(group);
-    appendStep(group, last);
-    appendStep(group, row);
+    appendStepToGroup(group, last);
+    appendStepToGroup(group, row);
   } else {
     container.append(row);
   }
 }
 
-function createGroup(kind: StepGroupKind): HTMLElement {
+function createGroupElement(kind: StepGroupKind): HTMLElement {
   return el(
     'div',
     {
@@ -71,17 +71,17 @@ function createGroup(kind: StepGroupKind): HTMLElement {
   );
 }
 
-function appendStep(group: HTMLElement, row: HTMLElement): void {
+function appendStepToGroup(group: HTMLElement, row: HTMLElement): void {
   const body = group.querySelector('.search-group-body');
   if (!body) return;
   const isLive = row.classList.contains('status-active');
-  addStepIcon(row);
+  ensureStepIcon(row);
   refineSearchStepText(row);
   // History has its full height at once: the chat scrolls to its end right after.
   if (isLive) revealLater(group, row, body);
   body.append(row);
   const count = group.querySelector('.search-group-count');
-  if (count instanceof HTMLElement) showStepCount(count, body.childElementCount, isLive);
+  if (count instanceof HTMLElement) setGroupStepCount(count, body.childElementCount, isLive);
   pinToEnd(body);
 }
 
@@ -99,7 +99,7 @@ function revealLater(group: HTMLElement, row: HTMLElement, body: Element): void 
 }
 
 /** Takes the spinner's place once the row is over. */
-function addStepIcon(row: HTMLElement): void {
+function ensureStepIcon(row: HTMLElement): void {
   const content = row.querySelector('.status-content');
   if (!content || content.querySelector('.search-step-icon')) return;
   const label = row.dataset.label ?? row.querySelector('.status-text')?.textContent ?? '';

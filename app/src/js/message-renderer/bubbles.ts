@@ -6,7 +6,7 @@ import { findTimelineIndexById } from '../message-meta/turns.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, fromMarkup } from '../ui/dom.ts';
 import { icon } from '../ui/icons.ts';
-import { clearEarlierFooters, createReplyFooter, createUserFooter } from './footers.ts';
+import { clearTrailingAssistantActionInfo, createReplyFooter, createUserFooter } from './footers.ts';
 import { isPlanModeStatus, shouldInsertTurnSeparatorBefore } from './item-rules.ts';
 import { enhanceMessageLinks } from './links.ts';
 import { messageList } from './message-list.ts';
@@ -125,7 +125,7 @@ export function appendLiveReply(app: Hub, item: ReplyItem, { fadeIn = false } = 
   if (!isStatus && followsWork && !list.lastElementChild?.matches('.turn-separator')) {
     list.append(createTurnSeparatorElement());
   }
-  if (!isStatus) clearEarlierFooters(app, list);
+  if (!isStatus) clearTrailingAssistantActionInfo(app, list);
   const bubble = createReplyBubble(app, item, { footer: true });
   if (fadeIn) {
     bubble.classList.add('streaming');

@@ -38,7 +38,7 @@ function getActionCostLabel(app: Hub, reply: CostLabels): string {
   return isManaged ? 'Quorvex Credits' : app.getTurnActionCostMeta().actionCostLabel;
 }
 
-function createCostLine(app: Hub, reply: CostLabels): HTMLElement | null {
+function createAssistantActionInfo(app: Hub, reply: CostLabels): HTMLElement | null {
   const cost = readActionCost(reply);
   if (cost === 0) return null;
   const used = `${formatQuorvexActionCost(cost)} ${getActionCostLabel(app, reply)} used`;
@@ -49,19 +49,19 @@ function createCostLine(app: Hub, reply: CostLabels): HTMLElement | null {
 /** `cost` is the item that holds the turn's cost: the reply itself, but in older chats maybe another. */
 export function createReplyFooter(app: Hub, reply: ReplyItem, cost: CostLabels = reply): HTMLElement {
   const time = createMetaTime(reply.timestamp);
-  const costLine = createCostLine(app, cost);
+  const costLine = createAssistantActionInfo(app, cost);
   const separator = el('span', { class: 'message-meta-sep', attrs: { 'aria-hidden': true } }, ' · ');
   return el(
     'div',
     { class: 'message-action-row message-meta-row' },
-    createCopyButton('Copy reply', () => readReplyText(app, reply)),
+    createCopyButton('Copy reply', () => getReplyCopyText(app, reply)),
     (time || costLine) &&
       el('span', { class: 'message-meta-text' }, time, time && costLine && separator, costLine),
   );
 }
 
 /** The whole run of replies that ends the turn, not only its last. */
-function readReplyText(app: Hub, reply: ReplyItem): string {
+function getReplyCopyText(app: Hub, reply: ReplyItem): string {
   const timeline = app.store.getActiveChat()?.timeline ?? [];
   return collectTurnReplyText(timeline, reply.id, isFooterReplyItem) || reply.content;
 }
@@ -87,7 +87,11 @@ export function createUserFooter(
 }
 
 /** Only a turn's newest reply keeps a footer. Looks back from `before`, or from the end, to the turn's prompt. */
-export function clearEarlierFooters(app: Hub, container: HTMLElement, before: Element | null = null): void {
+export function clearTrailingAssistantActionInfo(
+  app: Hub,
+  container: HTMLElement,
+  before: Element | null = null,
+): void {
   const timeline = app.store.getActiveChat()?.timeline ?? [];
   let element = before ? before.previousElementSibling : container.lastElementChild;
   for (; element instanceof HTMLElement; element = element.previousElementSibling) {
@@ -103,11 +107,11 @@ export function clearEarlierFooters(app: Hub, container: HTMLElement, before: El
 }
 
 /** False when the reply isn't drawn, or is folded away. */
-export function refreshFooter(app: Hub, reply: ReplyItem): boolean {
+export function syncAssistantActionInfoInDom(app: Hub, reply: ReplyItem): boolean {
   const list = messageList();
   const element = list && findTagged(list, 'data-timeline-item-id', reply.id);
   if (!list || element?.parentElement !== list) return false;
-  clearEarlierFooters(app, list, element);
+  clearTrailingAssistantActionInfo(app, list, element);
   element.querySelector(':scope > .message-action-row')?.remove();
   element.classList.add('message-with-info');
   element.append(createReplyFooter(app, reply));

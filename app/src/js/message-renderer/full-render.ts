@@ -46,23 +46,28 @@ import { ensureTimelineForChat } from './timeline-writer.ts';
 export function renderTimeline(app: Hub, window: TimelineWindow, options: RenderOptions): void {
   const list = messageList();
   if (!list) return;
-  window.watchScroller();
+  window.attachMessagesScrollHandler();
   const chat = app.store.getActiveChat();
   if (!chat) {
     list.replaceChildren();
+    return;
+  }
+  if (chat._storageError) {
+    app.messageRenderer.updateChatWelcome(false);
+    list.replaceChildren(createErrorElement(app, chat._storageError, {}));
     return;
   }
   const timeline = ensureTimelineForChat(chat);
   app.messageRenderer.updateChatWelcome(!timeline.some(isContent));
   const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
   const drawing = new Drawing(app, chat, timeline, start);
-  if (start > 0) drawing.list.append(window.createLoader());
+  if (start > 0) drawing.list.append(window.createChunkLoaderElement());
   drawing.drawItems();
   // In one step: an empty list in between would lose the scroll position.
   list.replaceChildren(...drawing.list.childNodes);
   if (options.animateFoldClosing) closeLastFold(list);
   applyScrollBehavior(options);
-  window.scheduleFill();
+  window.scheduleFillViewport();
   app.planModeManager.syncComposerDock();
 }
 
@@ -109,9 +114,14 @@ class Drawing {
     this.liveRowId = findLastUnfinalizedStatusId(timeline, { hideThinking: this.hideThinking });
     this.messageIndex = countUserMessagesBeforeIndex(timeline, start);
     this.diffsToCome = timeline.slice(start).filter(({ type }) => type === 'diff').length;
-    this.folds = planTurnWork(timeline, {
-      startIndex: start,
-      liveFromIndex: this.isProcessing ? findLiveStart(timeline) : timeline.length,
+    this.folds = this.planTurnWorkForRender();
+  }
+
+  /** A finished turn folds, a running one never. */
+  private planTurnWorkForRender(): Map<TimelineItem, TurnFold> {
+    return planTurnWork(this.timeline, {
+      startIndex: this.start,
+      liveFromIndex: this.isProcessing ? findLiveStart(this.timeline) : this.timeline.length,
       isWork: (item) => this.isWork(item),
       isText: isFooterReplyItem,
     });
@@ -120,7 +130,7 @@ class Drawing {
   drawItems(): void {
     for (let index = this.start; index < this.timeline.length; index += 1) {
       const item = this.timeline[index];
-      if (item) this.draw(item, index);
+      if (item) this.tryToDraw(item, index);
     }
     const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
     if (this.isProcessing && !this.liveRowId && !isCompacting) {
@@ -139,7 +149,7 @@ class Drawing {
   }
 
   private showsThinking(item: ThinkingItem): boolean {
-    return !this.hideThinking && !this.headlineRows.standFor(item);
+    return !this.hideThinking && !this.headlineRows.thinkingHasHeadlineStatus(item);
   }
 
   /** Where the item's element goes: into the fold of its finished turn, or on the list. */
@@ -153,6 +163,15 @@ class Drawing {
     this.foldBodies.set(fold, body);
     this.turnIsFolded = true;
     return body;
+  }
+
+  /** A damaged item of a stored chat must not take the others with it. */
+  private tryToDraw(item: TimelineItem, index: number): void {
+    try {
+      this.draw(item, index);
+    } catch (error) {
+      console.error(`[RENDER] Could not draw ${item.type} ${item.id}:`, error);
+    }
   }
 
   private draw(item: TimelineItem, index: number): void {

@@ -97,7 +97,7 @@ export class HeadlineRows {
     }
   }
 
-  standFor(item: ThinkingItem): boolean {
+  thinkingHasHeadlineStatus(item: ThinkingItem): boolean {
     if (this.shown.size === 0) return false;
     const headline = getThinkingStatusHeadline(item);
     return headline !== null && this.shown.has(headlineKey(item.id, headline));

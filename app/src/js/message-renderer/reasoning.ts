@@ -50,9 +50,9 @@ function show(app: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
   }
   if (item.statusHeadline) {
     delete item.statusHeadline;
-    dismissHeadlineRows(app, chat, item.id);
+    dismissThinkingHeadlineStatus(app, chat, item.id);
   } else if (isNew) {
-    dismissBareThinkingRow(app, chat);
+    dismissThinkingStatusHint(app, chat);
     statusManager.settleForNewReasoning(chat.id);
   }
   if (isOnScreen(app, chat.id)) showBlock(app, chat, item);
@@ -93,7 +93,7 @@ function removeFromTurn(app: Hub, chat: Chat, matches: (item: TimelineItem) => b
 }
 
 /** The thought has outgrown its headline; its block takes over. */
-function dismissHeadlineRows(app: Hub, chat: Chat, itemId: string): void {
+function dismissThinkingHeadlineStatus(app: Hub, chat: Chat, itemId: string): void {
   app.statusManager.clearThinkingHeadline(chat.id);
   removeFromTurn(app, chat, (item) => item.type === 'status' && item.thinkingItemId === itemId);
   const rows = isOnScreen(app, chat.id) ? messageList()?.querySelectorAll('.status-thinking-headline') : null;
@@ -103,7 +103,7 @@ function dismissHeadlineRows(app: Hub, chat: Chat, itemId: string): void {
 }
 
 /** The block says it already. */
-function dismissBareThinkingRow(app: Hub, chat: Chat): void {
+function dismissThinkingStatusHint(app: Hub, chat: Chat): void {
   const isBare = (item: TimelineItem) =>
     item.type === 'status' && !item.finalized && !item.thinkingHeadline && item.text.trim() === 'Thinking';
   removeFromTurn(app, chat, isBare);

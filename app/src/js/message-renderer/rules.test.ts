@@ -4,7 +4,7 @@ import { isDuplicatePrompt } from './duplicates.ts';
 import { findLastUnfinalizedStatusId, shouldInsertTurnSeparatorBefore } from './item-rules.ts';
 import { isPreviewableImageLink, normalizeMessageLinkHref } from './links.ts';
 import { extractLegacyStudioFixPrompt, isImagePlaceholderText } from './prompt-text.ts';
-import { chooseStartIndex } from './timeline-window.ts';
+import { getTimelineStartIndex } from './timeline-window.ts';
 import { readEmitText } from './timeline-writer.ts';
 import { formatTurnDuration } from './turn-duration.ts';
 
@@ -82,7 +82,7 @@ test.each([
   [-1, 500, 480],
   [2.5, 500, 480],
 ])('a window from %j over %i items begins at %i', (stored, length, start) => {
-  expect(chooseStartIndex(stored, length)).toBe(start);
+  expect(getTimelineStartIndex(stored, length)).toBe(start);
 });
 
 test.each([

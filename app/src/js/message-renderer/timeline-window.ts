@@ -16,7 +16,7 @@ import {
 import { messageList } from './message-list.ts';
 
 /** A stored start that no longer fits the timeline gives way to the newest items. */
-export function chooseStartIndex(stored: number | undefined, length: number): number {
+export function getTimelineStartIndex(stored: number | undefined, length: number): number {
   const fits = stored !== undefined && Number.isInteger(stored) && stored >= 0 && stored <= length;
   return fits ? stored : Math.max(0, length - TIMELINE_INITIAL_CHUNK_SIZE);
 }
@@ -34,39 +34,39 @@ export class TimelineWindow {
   open(chatId: string, length: number, reset: boolean): number {
     const isOther = chatId !== this.lastRenderedChatId;
     this.lastRenderedChatId = chatId;
-    const start = chooseStartIndex(isOther || reset ? undefined : this.starts.get(chatId), length);
+    const start = getTimelineStartIndex(isOther || reset ? undefined : this.starts.get(chatId), length);
     this.starts.set(chatId, start);
     return start;
   }
 
   /** Listens to the scroll box that the page has now. */
-  watchScroller(): void {
+  attachMessagesScrollHandler(): void {
     const scroller = getChatMessagesScroller();
     if (!scroller || scroller === this.scroller) return;
-    this.scroller?.removeEventListener('scroll', this.loadNearTop);
-    this.scroller?.removeEventListener('wheel', this.loadOnWheel);
+    this.scroller?.removeEventListener('scroll', this.handleMessagesScroll);
+    this.scroller?.removeEventListener('wheel', this.handleMessagesWheel);
     this.sizeObserver?.disconnect();
     this.scroller = scroller;
-    scroller.addEventListener('scroll', this.loadNearTop, { passive: true });
-    scroller.addEventListener('wheel', this.loadOnWheel, { passive: true });
+    scroller.addEventListener('scroll', this.handleMessagesScroll, { passive: true });
+    scroller.addEventListener('wheel', this.handleMessagesWheel, { passive: true });
     // The view may have been hidden, or has grown.
-    this.sizeObserver = new ResizeObserver(() => this.scheduleFill());
+    this.sizeObserver = new ResizeObserver(() => this.scheduleFillViewport());
     this.sizeObserver.observe(scroller);
   }
 
   /** Loads until the list overflows: many items may draw to nothing, or fold into one line. */
-  scheduleFill(): void {
+  scheduleFillViewport(): void {
     if (this.fillScheduled) return;
     this.fillScheduled = true;
     requestAnimationFrame(() => {
       this.fillScheduled = false;
       const isCurrent = this.app.store.get('activeChatId') === this.lastRenderedChatId;
-      if (isCurrent && this.scroller?.clientHeight) this.loadNearTop();
+      if (isCurrent && this.scroller?.clientHeight) this.handleMessagesScroll();
     });
   }
 
-  createLoader(): HTMLElement {
-    const load = () => this.loadOlder();
+  createChunkLoaderElement(): HTMLElement {
+    const load = () => this.loadOlderChunk();
     return el(
       'div',
       {
@@ -87,7 +87,7 @@ export class TimelineWindow {
   }
 
   /** Nodes above a reader in the middle stay: removing them would move what is read. */
-  enforceMountedCap(): void {
+  enforceLiveMountedItemCap(): void {
     const list = messageList();
     const timeline = this.app.store.getActiveChat()?.timeline;
     if (!list || !timeline) return;
@@ -97,7 +97,7 @@ export class TimelineWindow {
     const elements = [...list.children].slice(loader ? 1 : 0);
     for (const element of elements.splice(0, surplus)) element.remove();
     this.moveStartTo(findFirstDrawnIndex(elements, timeline, this.start), timeline.length);
-    if (!loader && this.start > 0) list.prepend(this.createLoader());
+    if (!loader && this.start > 0) list.prepend(this.createChunkLoaderElement());
   }
 
   private get start(): number {
@@ -110,19 +110,19 @@ export class TimelineWindow {
     if (chatId && start > this.start) this.starts.set(chatId, start);
   }
 
-  private readonly loadNearTop = (): void => {
+  private readonly handleMessagesScroll = (): void => {
     const { scroller, start } = this;
-    if (scroller && start > 0 && scroller.scrollTop <= TIMELINE_LOAD_TRIGGER_PX) this.loadOlder();
+    if (scroller && start > 0 && scroller.scrollTop <= TIMELINE_LOAD_TRIGGER_PX) this.loadOlderChunk();
   };
 
   /** A box that doesn't overflow never scrolls; the wheel is then the only sign. */
-  private readonly loadOnWheel = (event: WheelEvent): void => {
+  private readonly handleMessagesWheel = (event: WheelEvent): void => {
     const { scroller } = this;
     if (!scroller || event.deltaY >= 0 || scroller.scrollHeight > scroller.clientHeight + 1) return;
-    if (!scrollsInside(event.target, scroller)) this.loadNearTop();
+    if (!scrollsInside(event.target, scroller)) this.handleMessagesScroll();
   };
 
-  private loadOlder(): void {
+  private loadOlderChunk(): void {
     const { scroller, start } = this;
     const chat = this.app.store.getActiveChat();
     if (!chat?.timeline || !scroller || start === 0) return;

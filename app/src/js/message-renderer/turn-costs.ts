@@ -4,7 +4,7 @@ import type { ReplyItem, TurnCostMeta } from '../core/records.ts';
 import { settleTurnCostOnReply } from '../message-meta/costs.ts';
 import { getTurnBoundsByMessageIndex, opensTurn, type Timeline } from '../message-meta/turns.ts';
 import { isChatScrollPinnedToBottom } from '../ui/chat-scroll.ts';
-import { getCurrentActionCostMeta, refreshFooter } from './footers.ts';
+import { getCurrentActionCostMeta, syncAssistantActionInfoInDom } from './footers.ts';
 import { isFooterReplyItem } from './item-rules.ts';
 import { saveChangedChat } from './saved-changes.ts';
 
@@ -24,7 +24,7 @@ function readReply(timeline: Timeline, index: number): ReplyItem | null {
 }
 
 function showCost(app: Hub, reply: ReplyItem): void {
-  if (refreshFooter(app, reply)) return;
+  if (syncAssistantActionInfoInDom(app, reply)) return;
   // Outside the drawn part, or folded away.
   app.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
 }

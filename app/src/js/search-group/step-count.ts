@@ -12,7 +12,7 @@ interface CountRoll {
 
 const rolls = new WeakMap<HTMLElement, CountRoll>();
 
-export function showStepCount(element: HTMLElement, count: number, animate: boolean): void {
+export function setGroupStepCount(element: HTMLElement, count: number, animate: boolean): void {
   const roll = rolls.get(element);
   const shown = roll?.shown ?? Number(element.dataset.shown ?? 0);
   // A hidden page draws no frames.

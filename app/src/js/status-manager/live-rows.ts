@@ -103,7 +103,7 @@ export class LiveRows {
   }
 
   private updateRow(row: HTMLElement, step: Step): void {
-    this.adoptSyntheticRow(row, step);
+    this.hydrateSyntheticEntry(row, step);
     const chat = this.app.store.getActiveChat();
     const text = findStatusText(row);
     if (text) updateStatusText(text, step.label, step.detail, chat);
@@ -116,7 +116,7 @@ export class LiveRows {
   }
 
   /** A hint takes over the row that was put up while the turn was silent. */
-  private adoptSyntheticRow(row: HTMLElement, step: Step): void {
+  private hydrateSyntheticEntry(row: HTMLElement, step: Step): void {
     if (row.dataset.synthetic !== 'true' || row.dataset.statusId || !this.app.store.getActiveChat()) return;
     delete row.dataset.synthetic;
     row.dataset.statusId = nextStatusId();
