@@ -23,6 +23,8 @@ export class Settings implements SettingsApi {
   private readonly themeCards = new ThemeCards((theme) => this.applyDiffTheme(theme));
   /** What the window was opened with. */
   private startupTransparency: boolean | null = null;
+  /** The list of sections stands in the sidebar's place, which opens for it. */
+  private hasOpenedSidebar = false;
   private isBound = false;
 
   constructor(private readonly app: Hub) {
@@ -116,6 +118,12 @@ export class Settings implements SettingsApi {
   }
 
   private setShown(isShown: boolean): void {
+    const { app } = this;
+    if (isShown ? app.sidebarCollapsed : this.hasOpenedSidebar) {
+      this.hasOpenedSidebar = isShown;
+      app.sidebarCollapsed = !isShown;
+      app.sidebar.applySidebarState();
+    }
     byId(PAGE).classList.toggle('hidden', !isShown);
     byId('btn-settings').classList.toggle('active', isShown);
     byId('btn-close-settings').classList.toggle('active', !isShown);

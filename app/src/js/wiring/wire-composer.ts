@@ -30,6 +30,7 @@ function wireInput(app: Hub): void {
     app.slashCommandManager.updateForInput(input.value);
     app.messageSender.updateButton();
   });
+  window.addEventListener('resize', () => app.autoResizeTextarea(input));
   input.addEventListener('keydown', (event) => onComposerKey(app, event));
   input.addEventListener('paste', (event) => app.handleComposerPaste(event));
   input.addEventListener('focus', () => app.maybePrewarmActiveCodexSession());

@@ -54,10 +54,12 @@ function onShortcut(app: Hub, event: KeyboardEvent): void {
   }
   if (event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
+    app.closeSettings();
     app.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
   }
   if ((event.ctrlKey || event.metaKey) && (event.key === 't' || event.key === 'n')) {
     event.preventDefault();
+    app.closeSettings();
     createChatBesideActive(app);
   }
 }

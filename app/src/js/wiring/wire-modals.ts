@@ -30,6 +30,12 @@ function wireSettings(app: Hub): void {
     'btn-open-advanced-input-setup': () => app.settings.openAdvancedInputSetup(),
     'btn-install-plugin': () => app.installPlugin(),
     'btn-return-login-screen': () => app.returnToLoginScreen(),
+    // A tab stands for its chat, also from here.
+    'titlebar-tab-strip': ({ target }) => {
+      if (target instanceof Element && target.closest('.tab') && !target.closest('.tab-close')) {
+        app.closeSettings();
+      }
+    },
   });
 }
 
