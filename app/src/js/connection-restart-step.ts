@@ -37,16 +37,13 @@ export function shellVersionFromUserAgent(userAgent = navigator.userAgent): stri
   return /QuorvexStudio\/(\d[\da-z.+-]{0,23})/i.exec(userAgent)?.[1] ?? 'unknown';
 }
 
+const RETRY_FAILED_MAC = 'Retry could not bring the backend back. Quit Quorvex (Cmd+Q) and reopen it.';
+const RETRY_FAILED =
+  'Retry could not bring the backend back. Close Quorvex, then open it again from the Start menu or desktop shortcut.';
+
 export function restartStepCopy(platform: string): RestartStepCopy {
   const isMac = platform === 'darwin';
-  const how = isMac
-    ? 'Quit Quorvex (Cmd+Q) and reopen it.'
-    : 'Close Quorvex, then open it again from the Start menu or desktop shortcut.';
-  return {
-    title: 'Restart Quorvex',
-    body: `Retry could not bring the backend back. ${how}`,
-    canClose: !isMac,
-  };
+  return { title: 'Restart Quorvex', body: isMac ? RETRY_FAILED_MAC : RETRY_FAILED, canClose: !isMac };
 }
 
 /** False when the page has no such step. */

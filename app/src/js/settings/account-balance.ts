@@ -5,11 +5,11 @@ import { KEYS, set } from '../core/storage.ts';
 import { findById } from '../ui/dom.ts';
 import {
   describeCounter,
+  getAccountPayloadManagedMode,
   MANAGED,
-  readBalance,
+  normalizeAccountBalancePayload,
   readCharge,
   readManagedAmount,
-  statedManagedMode,
 } from './balance.ts';
 
 /** Makes the managed route, or the own subscription, the one in force. */
@@ -18,6 +18,12 @@ export function setRoute(app: Hub, managed: boolean): void {
   set(KEYS.useQuorvexCredits, managed);
   set(KEYS.byoSubscription, !managed);
 }
+
+export const edgeUrlForApiKey = (app: Hub, apiKey: string): string =>
+  resolveEdgeUrlForApiKey(apiKey, app.config.edgeUrl);
+
+export const siteUrlForApiKey = (app: Hub, apiKey: string): string =>
+  resolveSiteUrlForApiKey(apiKey, app.config.siteUrl);
 
 /** The account's data from edge or site; null for any answer but a success. */
 export async function fetchAccount(url: string, apiKey: string, signal?: AbortSignal): Promise<unknown> {
@@ -31,9 +37,9 @@ export class AccountBalanceCounter {
   /** True when the payload held a balance. */
   applyAccountBalancePayload(payload: unknown): boolean {
     const { app } = this;
-    const stated = statedManagedMode(payload);
+    const stated = getAccountPayloadManagedMode(payload);
     const isStale = stated !== null && app.shouldPreserveLocalAiModeChoice('edge_balance', stated);
-    const balance = readBalance(payload, {
+    const balance = normalizeAccountBalancePayload(payload, {
       managedRoute: isStale ? !stated : (stated ?? app.useQuorvexCredits),
       balance: app.accountCreditsBalance,
       limit: app.actionsLimit,
@@ -108,8 +114,7 @@ export class AccountBalanceCounter {
     const apiKey = app.getEffectiveApiKey();
     if (!apiKey) return null;
     try {
-      const edge = resolveEdgeUrlForApiKey(apiKey, app.config.edgeUrl);
-      const payload = await fetchAccount(`${edge}/settings`, apiKey);
+      const payload = await fetchAccount(`${edgeUrlForApiKey(app, apiKey)}/settings`, apiKey);
       this.applyAccountBalancePayload(payload);
       return payload;
     } catch {
@@ -123,8 +128,7 @@ export class AccountBalanceCounter {
     const apiKey = app.getEffectiveApiKey();
     if (!apiKey) return null;
     try {
-      const site = resolveSiteUrlForApiKey(apiKey, app.config.siteUrl);
-      const payload = await fetchAccount(`${site}/api/ai/credits`, apiKey);
+      const payload = await fetchAccount(`${siteUrlForApiKey(app, apiKey)}/api/ai/credits`, apiKey);
       // One account's credits never show under another key.
       if (payload === null || app.getEffectiveApiKey() !== apiKey) return null;
       this.applyManagedAiCreditsPayload(payload);

@@ -2,14 +2,13 @@
  * Two choices belong to the account and follow the user from one machine to the next: automatic playtests and the route.
  * Whatever brings a value, it passes `applySettingsValues`; its source says what it counts for.
  */
-import { resolveEdgeUrlForApiKey } from '../api-validation.ts';
 import type { AccountSettingsValues } from '../core/hub/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/is-record.ts';
 import { KEYS, set } from '../core/storage.ts';
 import { findById } from '../ui/dom.ts';
-import { type AccountBalanceCounter, fetchAccount, setRoute } from './account-balance.ts';
-import { MANAGED, statedManagedMode } from './balance.ts';
+import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount, setRoute } from './account-balance.ts';
+import { getAccountPayloadManagedMode, MANAGED } from './balance.ts';
 import { LatestValueWriter } from './latest-value-writer.ts';
 
 export interface LoadOptions {
@@ -113,7 +112,7 @@ export class AccountSync {
       balance.hideActionsDisplay();
     }
     const latest = app.latestAccountBalancePayload;
-    const stated = statedManagedMode(latest);
+    const stated = getAccountPayloadManagedMode(latest);
     if (latest && (stated === null || stated === managed)) balance.applyAccountBalancePayload(latest);
     else balance.updateActionsDisplay();
     void balance.refreshActions();
@@ -130,7 +129,7 @@ export class AccountSync {
     const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
     const choicesBefore = this.autoPlaytestChoices;
     try {
-      const payload = await fetchAccount(`${this.edgeUrl(apiKey)}/settings`, apiKey, signal);
+      const payload = await fetchAccount(`${edgeUrlForApiKey(app, apiKey)}/settings`, apiKey, signal);
       if (payload === null) return;
       const values = valuesOf(payload);
       if (values) {
@@ -144,10 +143,6 @@ export class AccountSync {
       if (signal?.aborted) console.warn(`Timed out loading settings from edge after ${timeoutMs}ms`);
       else console.warn('Failed to load settings from edge:', error);
     }
-  }
-
-  private edgeUrl(apiKey: string): string {
-    return resolveEdgeUrlForApiKey(apiKey, this.app.config.edgeUrl);
   }
 
   // ---- writing
@@ -164,7 +159,7 @@ export class AccountSync {
   /** The values that the edge holds now, when it tells them. */
   private async putSettings(change: object): Promise<Readonly<Record<string, unknown>> | null> {
     const apiKey = this.app.getEffectiveApiKey();
-    const response = await fetch(`${this.edgeUrl(apiKey)}/settings`, {
+    const response = await fetch(`${edgeUrlForApiKey(this.app, apiKey)}/settings`, {
       method: 'PUT',
       headers: {
         Authorization: `Bearer ${apiKey}`,

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import type { AccountBalance } from '../core/hub/settings.ts';
-import { describeCounter, readBalance, readManagedAmount, statedManagedMode } from './balance.ts';
+import {
+  describeCounter,
+  getAccountPayloadManagedMode,
+  normalizeAccountBalancePayload,
+  readManagedAmount,
+} from './balance.ts';
 
 const own = { managedRoute: false, balance: null, limit: null };
 const managed = { ...own, managedRoute: true };
@@ -27,7 +32,7 @@ test.each([
   [{ account_credits: { balance_type: ' ' } }, null],
   [[], null],
 ])('%j states the managed route: %s', (payload, stated) => {
-  expect(statedManagedMode(payload)).toBe(stated);
+  expect(getAccountPayloadManagedMode(payload)).toBe(stated);
 });
 
 test.each([
@@ -66,7 +71,7 @@ test.each([
   ],
   ['the balance in force', { ...own, balance: METERED }, {}, METERED],
 ])('a balance is read from %s', (_case, context, payload, balance) => {
-  expect(readBalance(payload, context)).toEqual(balance);
+  expect(normalizeAccountBalancePayload(payload, context)).toEqual(balance);
 });
 
 test.each([

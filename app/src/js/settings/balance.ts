@@ -32,7 +32,7 @@ function firstNumber(...values: unknown[]): number | null {
 }
 
 /** The route that an account payload states, true for the managed one; null when it says nothing. */
-export function statedManagedMode(payload: unknown): boolean | null {
+export function getAccountPayloadManagedMode(payload: unknown): boolean | null {
   if (!isRecord(payload)) return null;
   const { use_managed_ai_credits: flag, ai_provider_mode: mode, account_credits: credits } = payload;
   if (typeof flag === 'boolean') return flag;
@@ -43,7 +43,10 @@ export function statedManagedMode(payload: unknown): boolean | null {
 }
 
 /** Null when the payload tells nothing and there is nothing to keep. */
-export function readBalance(payload: unknown, context: BalanceContext): AccountBalance | null {
+export function normalizeAccountBalancePayload(
+  payload: unknown,
+  context: BalanceContext,
+): AccountBalance | null {
   if (!isRecord(payload)) return null;
   const { managed_ai_credits: managed, action_balance: actions, account_credits: account, usage } = payload;
   const isManagedAccount = isRecord(account) && textOf(account.balance_type) === MANAGED;

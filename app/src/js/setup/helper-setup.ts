@@ -12,6 +12,8 @@ import { localApiFetch } from '../local-api-auth.ts';
 
 const STREAM_BROKE_OFF =
   'The local server connection closed before the Claude Code reinstall finished. Please try again.';
+const NO_STREAM =
+  'Claude Code reinstall started, but the local server did not provide a readable progress stream.';
 
 /** Computed for every request: the first ones come before the hub knows the address. */
 export async function getHelperHttpBase(wsUrl: string | null): Promise<string> {
@@ -83,9 +85,10 @@ export async function readHelperSetupEventStream(
   onProgress: SetupRequestOptions['onProgress'],
   streamClosedError = STREAM_BROKE_OFF,
 ): Promise<SetupResult> {
+  if (!body) return { success: false, error: NO_STREAM };
   let result: SetupResult = { success: false, streamFailed: true, error: streamClosedError };
   try {
-    for await (const { type, data } of body ? readEvents(body) : []) {
+    for await (const { type, data } of readEvents(body)) {
       if (!data) continue;
       const value = parse(data);
       if (type === 'progress' && value) onProgress?.(value);

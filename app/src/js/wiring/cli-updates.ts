@@ -19,9 +19,9 @@ export class UpdateRow {
 
   constructor(
     private readonly button: HTMLButtonElement,
-    private readonly status: HTMLElement | null,
-    private readonly text: HTMLElement | null,
-    private readonly spinner: HTMLElement | null,
+    private readonly statusEl: HTMLElement | null,
+    private readonly statusTextEl: HTMLElement | null,
+    private readonly spinnerEl: HTMLElement | null,
   ) {
     this.restingContent = [...button.childNodes];
   }
@@ -40,29 +40,30 @@ export class UpdateRow {
     this.button.disabled = true;
     this.button.replaceChildren(label);
     this.show(text);
-    this.spinner?.classList.remove('hidden');
+    this.spinnerEl?.classList.remove('hidden');
   }
 
   show(text: string, look: Look = 'plain'): void {
-    this.text?.replaceChildren(text);
+    this.statusTextEl?.replaceChildren(text);
     this.setLook(look);
   }
 
   append(line: string, look: Look = 'plain'): void {
     if (!line) return;
-    const before = this.text?.textContent;
+    const before = this.statusTextEl?.textContent;
     const text = before ? `${before}\n${line}` : line;
     const isTooLong = text.length > MAX_STATUS_LENGTH;
     this.show(isTooLong ? `${text.slice(-MAX_STATUS_LENGTH)}\n...[truncated]` : text, look);
   }
 
   setLook(look: Look): void {
-    if (this.status) this.status.className = look === 'plain' ? 'upgrade-status' : `upgrade-status ${look}`;
+    if (this.statusEl)
+      this.statusEl.className = look === 'plain' ? 'upgrade-status' : `upgrade-status ${look}`;
   }
 
   end(): void {
-    this.spinner?.classList.add('hidden');
-    if (!this.text?.textContent?.trim()) this.status?.classList.add('hidden');
+    this.spinnerEl?.classList.add('hidden');
+    if (!this.statusTextEl?.textContent?.trim()) this.statusEl?.classList.add('hidden');
     this.button.disabled = false;
     this.button.replaceChildren(...this.restingContent);
   }
