@@ -17,12 +17,22 @@ export interface UpdateOptions {
   onStatus?: (status: UpdateStatus) => void;
 }
 
-const messageOf = (error: unknown, fallback: string): string =>
+export const messageOf = (error: unknown, fallback: string): string =>
   (error instanceof Error && error.message) || fallback;
 
 /** Whether the helper is older than the route that was asked for. */
 export function lacksRoute({ httpStatus, error }: SetupResult): boolean {
   return httpStatus === 404 || httpStatus === 405 || /^Request failed \(40[45]\)$/.test(error ?? '');
+}
+
+/** Never rejects. What the helper said is the better reason when the host gives none. */
+export async function installCodexByHost(helperError: string): Promise<SetupResult> {
+  try {
+    const result = await shellBridge()?.installCodexCli?.();
+    return result?.success ? result : { success: false, error: result?.error || helperError };
+  } catch (error) {
+    return { success: false, error: messageOf(error, helperError) };
+  }
 }
 
 export class CodexUpdater {
@@ -93,19 +103,10 @@ export class CodexUpdater {
     }
   }
 
-  private async updateByHost(helperError: string | undefined): Promise<SetupResult> {
-    this.hostInstall = this.installByHost(helperError).finally(() => {
+  private async updateByHost(helperError = 'Codex CLI update failed'): Promise<SetupResult> {
+    this.hostInstall = installCodexByHost(helperError).finally(() => {
       this.hostInstall = null;
     });
     return this.hostInstall;
-  }
-
-  private async installByHost(helperError = 'Codex CLI update failed'): Promise<SetupResult> {
-    try {
-      const result = await shellBridge()?.installCodexCli?.();
-      return result?.success ? result : { success: false, error: result?.error || helperError };
-    } catch (error) {
-      return { success: false, error: messageOf(error, helperError) };
-    }
   }
 }
