@@ -1,15 +1,16 @@
 // `npm run bench`: how long the application takes, each time beside something comparable from the same run.
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { findBrowser } from './browser.mjs';
 import { setUpOrExit } from './setup.mjs';
 
-/** @typedef {{ name: string, ours: number, other: string, theirs: number }} Row times in milliseconds */
+/** @typedef {{ name: string, ours: number, other: string, theirs: number, unit?: 'ms' | 'MB' }} Row in milliseconds unless it says otherwise */
 
+const ROOT = resolve(import.meta.dirname, '..');
 const ROUNDS = 5;
 /** Long after everything has been painted: what reads the times must not take part in them. */
 const SETTLE_MS = 3000;
@@ -98,8 +99,57 @@ async function benchShell() {
   }));
 }
 
-const rows = [await benchStart(), ...(await benchShell())];
-const milliseconds = (/** @type {number} */ time) => `${time.toFixed(time < 10 ? 1 : 0)} ms`.padStart(10);
-for (const { name, ours, other, theirs } of rows) {
-  console.log(`${name.padEnd(34)}${milliseconds(ours)}   ${other.padEnd(12)}${milliseconds(theirs)}`);
+/** Modules that time parts of the page in a browser, each with the function that gives its rows. */
+const PAGE_BENCHES = { 'app/src/js/message-renderer/bench.ts': 'benchTimeline' };
+
+/** @returns {Promise<Row[]>} */
+async function benchPage() {
+  const { default: esbuild } = await import('esbuild');
+  const folder = await mkdtemp(join(tmpdir(), 'quorvex-bench-'));
+  const built = resolve(ROOT, 'build/app/src');
+  const markup = await readFile(join(built, 'index.html'), 'utf8');
+  // The application's markup and styles, without its script and the policy that allows nothing else.
+  const empty = markup
+    .replace(/<meta http-equiv="Content-Security-Policy"[^>]*>/i, '')
+    .replace(/<script[^>]*><\/script>/g, '')
+    .replace('<head>', `<head><base href="${pathToFileURL(built)}/">`);
+  const address = join(folder, 'bench.html');
+  await writeFile(address, empty);
+  const browser = await launch({
+    executablePath: findBrowser() ?? 'chromium',
+    pipe: true,
+    defaultViewport: { width: 1200, height: 800 },
+    args: [
+      '--js-flags=--expose-gc',
+      '--enable-precise-memory-info',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
+  });
+  /** @type {Row[]} */
+  const rows = [];
+  for (const [entry, run] of Object.entries(PAGE_BENCHES)) {
+    const { outputFiles } = await esbuild.build({
+      absWorkingDir: ROOT,
+      entryPoints: [entry],
+      bundle: true,
+      write: false,
+      format: 'iife',
+      globalName: 'bench',
+      define: { PACKAGED_BUILD: 'false' },
+    });
+    const page = await browser.newPage();
+    await page.goto(pathToFileURL(address).href);
+    await page.addScriptTag({ content: outputFiles[0]?.text ?? '' });
+    rows.push(.../** @type {Row[]} */ (await page.evaluate(`bench.${run}()`)));
+    await page.close();
+  }
+  await browser.close();
+  await rm(folder, { recursive: true, force: true });
+  return rows;
+}
+
+const rows = [...(await benchPage()), await benchStart(), ...(await benchShell())];
+for (const { name, ours, other, theirs, unit = 'ms' } of rows) {
+  const show = (/** @type {number} */ value) => `${value.toFixed(value < 10 ? 1 : 0)} ${unit}`.padStart(10);
+  console.log(`${name.padEnd(34)}${show(ours)}   ${other.padEnd(12)}${show(theirs)}`);
 }

@@ -232,7 +232,7 @@ test('a list that draws to little fills the view', async () => {
   expect(list.querySelectorAll('.user')).toHaveLength(20);
 });
 
-test('a long turn keeps 200 elements while its end is read, and none go above a reader', () => {
+test('a long turn keeps 200 elements while its end is read, and none go above a reader', async () => {
   fill(10);
   hub.renderMessages();
   const say = (count: number) => {
@@ -245,8 +245,16 @@ test('a long turn keeps 200 elements while its end is read, and none go above a 
   expect(list.querySelectorAll('.assistant:not(.timeline-chunk-loader)')).toHaveLength(200);
 
   scrollChatMessagesToEndNow();
+  for (let round = 0; round < 10; round += 1) {
+    say(5);
+    await frames(1);
+  }
+  await frames();
+  expect(list.childElementCount).toBe(201);
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+
   scroller.scrollTop = 2000;
-  scroller.dispatchEvent(new Event('scroll'));
+  await frames();
   say(10);
   expect(list.childElementCount).toBe(211);
 });

@@ -133,20 +133,20 @@ export function createCompactionElement(item: CompactionItem): HTMLElement {
         el('span', { class: 'status-text compaction-title' }, title),
         el('span', { class: 'compaction-percent' }, isRunning ? item.progressLabel || known : 'Done'),
       ),
-      createProgressBar(percent),
+      createProgressBar('Conversation compaction progress', percent),
       el('div', { class: 'compaction-detail' }, item.detail || (isRunning ? ACTIVE_DETAIL : DONE_DETAIL)),
     ),
   );
 }
 
-function createProgressBar(percent: number | null): HTMLElement {
+export function createProgressBar(label: string, percent: number | null): HTMLElement {
   return el(
     'div',
     {
       class: `compaction-progress-bar progress${percent === null ? ' is-indeterminate' : ''}`,
       attrs: {
         role: 'progressbar',
-        'aria-label': 'Conversation compaction progress',
+        'aria-label': label,
         'aria-valuemin': 0,
         'aria-valuemax': 100,
         'aria-valuenow': percent === null ? null : Math.round(percent),

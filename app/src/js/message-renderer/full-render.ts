@@ -39,6 +39,7 @@ import {
   createRawHtmlElement,
 } from './pictures-and-notes.ts';
 import { isStreaming } from './reasoning.ts';
+import { createRuntimeSetupElement, isRuntimeSetup } from './runtime-setup.ts';
 import { createFallbackProcessingStatusElement, createStatusElement } from './status-element.ts';
 import type { TimelineWindow } from './timeline-window.ts';
 import { ensureTimelineForChat } from './timeline-writer.ts';
@@ -145,6 +146,7 @@ class Drawing {
   }
 
   private showsStatus(item: StatusItem): boolean {
+    if (isRuntimeSetup(item)) return this.isProcessing && item.id === this.liveRowId;
     return namesActivity(item) && !(this.hideThinking && item.thinkingHeadline);
   }
 
@@ -190,7 +192,9 @@ class Drawing {
         if (!this.showsStatus(item)) break;
         placeStatusElement(
           this.targetOf(item),
-          createStatusElement(app, item, item.id === this.liveRowId),
+          isRuntimeSetup(item)
+            ? createRuntimeSetupElement(item)
+            : createStatusElement(app, item, item.id === this.liveRowId),
           matchStepGroupKind(item.text),
         );
         break;

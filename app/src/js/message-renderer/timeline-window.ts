@@ -4,7 +4,11 @@
  */
 import type { Hub } from '../core/hub.ts';
 import type { TimelineItem } from '../core/records.ts';
-import { getChatMessagesScroller, isChatScrollPinnedToBottom } from '../ui/chat-scroll.ts';
+import {
+  getChatMessagesScroller,
+  isChatScrollPinnedToBottom,
+  scrollChatMessagesToEnd,
+} from '../ui/chat-scroll.ts';
 import { el } from '../ui/dom.ts';
 import {
   TIMELINE_INITIAL_CHUNK_SIZE,
@@ -96,6 +100,8 @@ export class TimelineWindow {
     if (surplus <= 0 || !isChatScrollPinnedToBottom()) return;
     const elements = [...list.children].slice(loader ? 1 : 0);
     for (const element of elements.splice(0, surplus)) element.remove();
+    // The browser moves the view to make up for them, which looks as if the user had scrolled away from the end.
+    scrollChatMessagesToEnd({ force: true });
     this.moveStartTo(findFirstDrawnIndex(elements, timeline, this.start), timeline.length);
     if (!loader && this.start > 0) list.prepend(this.createChunkLoaderElement());
   }
