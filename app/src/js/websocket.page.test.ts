@@ -79,21 +79,24 @@ beforeEach(async () => {
     store,
     // Not this machine: nobody is asked for a token.
     wsUrl: 'ws://helper.example/ws',
-    processingStartedAt: new Map([['chat-1', 1]]),
     prewarmedChatIds: new Set(['chat-1']),
     activeChat: {},
     aiProviderAnalytics: { emit },
     messageSender: {
+      isAwaitingRuntime: (chatId: string) => chatId === 'chat-3',
       markTurnEndUnconfirmed: step('unconfirmed'),
       clearPendingCodexCompacts: step('compacts'),
       resetStopStateForReconnect: step('stops', ['chat-2']),
       processNextQueued: step('next'),
+      isAwaitingRuntime: () => false,
     },
     skillsManager: { onHelperConnected: step('skills') },
     getEffectiveApiKey: () => 'qvx_key',
     captureModalFocus: vi.fn(),
     restoreFocusAfterModal: vi.fn(),
     isPlaytestActive: () => true,
+    stopProcessingChat: (chatId: string) => store.stopProcessing(chatId),
+    stopProcessingChat: (chatId: string) => store.stopProcessing(chatId),
     finalizeStatusInChat: step('finalize'),
     clearPlaytestState: step('playtest'),
     renderMessages: step('render'),
@@ -151,6 +154,7 @@ test('a Retry that fails asks for a restart, until a connection opens', async ()
 
 test('a new connection ends the turns of the last one, then tells the helper what it must know', () => {
   store.startProcessing('chat-1');
+  store.startProcessing('chat-3');
   FakeSocket.last.open();
   expect(steps).toEqual([
     'finalize chat-1',
@@ -168,5 +172,6 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'prewarm',
     'next chat-2',
   ]);
-  expect(store.isAnyChatProcessing()).toBe(false);
+  expect([...store.get('processingChatIds')]).toEqual(['chat-3']);
+  store.clearAllProcessing();
 });
