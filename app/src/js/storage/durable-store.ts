@@ -3,6 +3,7 @@ import type { HelperSettings } from '../core/hub/chats.ts';
 import { isRecord } from '../core/is-record.ts';
 import type { Chat, Project } from '../core/records.ts';
 import { flush } from './flush.ts';
+import { encodeJson } from './json-writer.ts';
 import { EMPTY_STORE, type KnownStore, storeOfTree } from './known-store.ts';
 import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
 import { fillChat, type LoadedChat } from './load-chat.ts';
@@ -113,7 +114,10 @@ export class DurableStore {
   }
 
   async saveSettings({ storageRevision, ...settings }: HelperSettings): Promise<boolean | null> {
-    const answer = await this.client.commitThroughHelper({ kind: 'settings' }, [JSON.stringify(settings)]);
+    const answer = await this.client.commitThroughHelper(
+      { kind: 'settings' },
+      encodeJson(JSON.stringify(settings)),
+    );
     return answer?.success ?? null;
   }
 

@@ -1,5 +1,6 @@
 /** Writes what changed since the last save: the chats' files first, then the manifest that refers to them. */
 import type { Chat, Project } from '../core/records.ts';
+import { encodeJson } from './json-writer.ts';
 import type { KnownChat, KnownStore } from './known-store.ts';
 import { serializeManifest } from './project-tree.ts';
 import { computeChatFingerprint, serializeChatForStorage } from './serialize-chat.ts';
@@ -69,13 +70,13 @@ export async function flush(
       const mayHaveChanged =
         request.everything || request.dirtyChatIds.has(chat.id) || before.fingerprint !== fingerprint;
       if (!mayHaveChanged) continue;
-      const { chatJson, chatHash, length } = await serializeChatForStorage(chat, slices);
+      const { json, hash, length } = await serializeChatForStorage(chat, slices);
       largestChatLength = Math.max(largestChatLength, length);
-      if (chatHash !== before.hash) {
-        const written = await client.commit(target, chatJson);
+      if (hash !== before.hash) {
+        const written = await client.commit(target, json);
         if (!written.success) throw new Error(written.error);
       }
-      chats.set(path, { target, hash: chatHash, fingerprint });
+      chats.set(path, { target, hash, fingerprint });
     } catch (error) {
       console.error('[STORAGE] Chat write failed:', path, error);
       failedChatIds.push(chat.id);
@@ -88,7 +89,7 @@ export async function flush(
   const stale = [...known.chats].filter(([path]) => !chats.has(path));
   if (manifest !== known.manifest) {
     const written = (await request.mayReplaceManifest())
-      ? await client.commit({ kind: 'manifest' }, [manifest])
+      ? await client.commit({ kind: 'manifest' }, encodeJson(manifest))
       : null;
     if (!written?.success) {
       if (written) console.error('[STORAGE] Manifest write failed:', written.error);

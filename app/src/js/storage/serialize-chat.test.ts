@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Chat, ReplyItem } from '../core/records.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
+import { toBlob } from './json-writer.ts';
 import { computeChatFingerprint, serializeChatForStorage } from './serialize-chat.ts';
 import { testChat } from './test-kit.ts';
 import { WorkSlices } from './work-slices.ts';
@@ -8,9 +9,9 @@ import { WorkSlices } from './work-slices.ts';
 const hashOf = (text: string) => hashStringInto(EMPTY_TEXT_HASH, text).toString(16);
 
 async function serialize(chat: Chat) {
-  const { chatJson, chatHash, length } = await serializeChatForStorage(chat, new WorkSlices());
-  const text = chatJson.join('');
-  expect([hashOf(text), text.length]).toEqual([chatHash, length]);
+  const { json, hash, length } = await serializeChatForStorage(chat, new WorkSlices());
+  const text = await (await toBlob(json)).text();
+  expect([hashOf(text), text.length]).toEqual([hash, length]);
   return text;
 }
 

@@ -1,19 +1,9 @@
 /** The text of a chat's file, its hash, and a cheap fingerprint that tells whether an unmarked chat may have changed. */
 import type { Chat } from '../core/records.ts';
-import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
+import { JsonWriter } from './json-writer.ts';
 import type { WorkSlices } from './work-slices.ts';
 
 const LONG_TIMELINE_ITEMS = 64;
-
-/** Hashing a megabyte takes about a millisecond; a pasted log or a picture can be many. */
-const HASH_CHUNK_LENGTH = 1_000_000;
-
-export interface SerializedChat {
-  /** JSON text in parts: joining the parts of a large chat would hold the page. */
-  chatJson: readonly string[];
-  chatHash: string;
-  length: number;
-}
 
 /** A copy without what only lives in memory. */
 export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
@@ -26,36 +16,27 @@ export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
  * Lists go entry by entry, so that the page has its turns. Items that arrive meanwhile are left for the next save. The
  * revision isn't part of the text: whoever commits it puts the next one in, and a chat must not seem changed by that.
  */
-export async function serializeChatForStorage(chat: Chat, slices: WorkSlices): Promise<SerializedChat> {
-  const chatJson: string[] = [];
-  let hash = EMPTY_TEXT_HASH;
-  let length = 0;
-
-  async function add(part: string): Promise<void> {
-    chatJson.push(part);
-    length += part.length;
-    for (let start = 0; start < part.length; start += HASH_CHUNK_LENGTH) {
-      if (slices.isOver) await slices.next();
-      hash = hashStringInto(hash, part.slice(start, start + HASH_CHUNK_LENGTH));
-    }
-  }
-
+export async function serializeChatForStorage(
+  chat: Chat,
+  slices: WorkSlices,
+): Promise<ReturnType<JsonWriter['finish']>> {
+  const writer = new JsonWriter(slices);
   let separator = '{';
   for (const [name, value] of storedFields(chat)) {
     const key = `${separator}${JSON.stringify(name)}:`;
     separator = ',';
     if (!Array.isArray(value)) {
-      await add(key + JSON.stringify(value));
+      await writer.add(key + JSON.stringify(value));
       continue;
     }
-    await add(`${key}[`);
+    await writer.add(`${key}[`);
     for (const [index, entry] of value.entries()) {
-      await add(`${index > 0 ? ',' : ''}${JSON.stringify(entry) ?? 'null'}`);
+      await writer.add(`${index > 0 ? ',' : ''}${JSON.stringify(entry) ?? 'null'}`);
     }
-    await add(']');
+    await writer.add(']');
   }
-  await add(separator === '{' ? '{}' : '}');
-  return { chatJson, chatHash: hash.toString(16), length };
+  await writer.add('}');
+  return writer.finish();
 }
 
 /** What goes into the file, lists as they are now. A long timeline stands last, where a reader finds the rest first. */

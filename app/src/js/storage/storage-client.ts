@@ -6,6 +6,7 @@
 import { isRecord } from '../core/is-record.ts';
 import type { OfferedBridge } from '../core/platform.ts';
 import type { HelperStorageAdapter, StorageRequest, StorageResult } from '../helper-storage-adapter.ts';
+import { type JsonBytes, toBlob } from './json-writer.ts';
 import type { StorageTarget, StorePaths } from './store-paths.ts';
 
 const ATTEMPTS_PER_REQUEST = 3;
@@ -19,9 +20,6 @@ const REPROBE_MAX_DELAY_MS = 300_000;
 export type HostFiles = Pick<Partial<OfferedBridge>, 'readFile' | 'writeFile' | 'deleteFile'>;
 
 type Route = 'load' | 'commit' | 'recover' | 'delete' | 'sweep';
-
-/** JSON text of one object, in parts. */
-export type JsonText = readonly string[];
 
 export type StorageRead =
   /** `recovered`: the document was damaged, and this is its newest backup. */
@@ -53,8 +51,9 @@ const revisionKeyOf = (target: StorageTarget): string =>
   target.kind === 'chat' ? `chat:${target.project_id}:${target.chat_id}` : `${target.kind}::`;
 
 /** The revision belongs into the document itself: by it the helper knows what a commit builds on. */
-function withRevision([first = '{}', ...rest]: JsonText, revision: number): string[] {
-  return [`{"storageRevision":${revision}${first === '{}' ? '' : ','}`, first.slice(1), ...rest];
+function withRevision([first = new Uint8Array(), ...rest]: JsonBytes, revision: number) {
+  const isEmpty = first.length === '{}'.length;
+  return [`{"storageRevision":${revision}${isEmpty ? '' : ','}`, first.subarray(1), ...rest];
 }
 
 export class StorageClient {
@@ -89,7 +88,7 @@ export class StorageClient {
   }
 
   /** A document that is blocked because its file was damaged is recovered once, then written. */
-  async commit(target: StorageTarget, json: JsonText): Promise<StorageWrite> {
+  async commit(target: StorageTarget, json: JsonBytes): Promise<StorageWrite> {
     const result = await this.write(target, json);
     if (result.success || result.code !== 'STORAGE_RECOVERY_REQUIRED') return result;
 
@@ -164,14 +163,14 @@ export class StorageClient {
     else if (code === 'STORAGE_STALE_REVISION') this.revisions.delete(key);
   }
 
-  private async write(target: StorageTarget, json: JsonText): Promise<StorageWrite> {
+  private async write(target: StorageTarget, json: JsonBytes): Promise<StorageWrite> {
     const answer = await this.commitThroughHelper(target, json);
     if (answer) return answer.success ? { success: true } : failureOf(answer, 'Storage write failed');
 
     // With the next revision a late commit of an earlier version, still on its way to the helper, is refused.
     const key = revisionKeyOf(target);
     const known = this.revisions.get(key);
-    const text = (known === undefined ? json : withRevision(json, known + 1)).join('');
+    const text = await new Blob(known === undefined ? [...json] : withRevision(json, known + 1)).text();
     const path = this.paths.of(target);
     const result = path && (await this.files.writeFile?.(path, text));
     if (!result) return UNAVAILABLE;
@@ -181,7 +180,7 @@ export class StorageClient {
   }
 
   /** Null as for `ask`. */
-  async commitThroughHelper(target: StorageTarget, json: JsonText): Promise<StorageResult | null> {
+  async commitThroughHelper(target: StorageTarget, json: JsonBytes): Promise<StorageResult | null> {
     const key = revisionKeyOf(target);
     if (!this.revisions.has(key)) {
       const current = await this.ask('load', target);
@@ -191,8 +190,8 @@ export class StorageClient {
     }
     const revision = this.revisions.get(key) ?? 0;
     const request = JSON.stringify({ ...target, expected_revision: revision }).slice(0, -1);
-    const content = withRevision(json, revision + 1);
-    return this.ask('commit', target, new Blob([request, ',"content":', ...content, '}']));
+    const body = [request, ',"content":', ...withRevision(json, revision + 1), '}'];
+    return this.ask('commit', target, await toBlob(body));
   }
 
   private async readThroughHost(target: StorageTarget): Promise<StorageRead> {
