@@ -220,6 +220,20 @@ test('a long chat opens at its end and brings in older messages without moving w
   expect(same?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, 0);
 });
 
+test('a picture that takes its height late leaves the chat at its end', async () => {
+  fill(30);
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"/>';
+  hub.addToTimeline(
+    { type: 'user', content: '[Image attached]', images: [{ mime_type: 'image/svg+xml', data: btoa(svg) }] },
+    chat,
+  );
+  hub.renderMessages();
+  await vi.waitFor(() => expect(list.querySelector('img')?.height).toBeGreaterThan(100));
+  await frames();
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+  expect(lines().at(-1)).toBe('');
+});
+
 test('a list that draws to little fills the view', async () => {
   fill(40);
   const row = (index: number): TimelineItem => {

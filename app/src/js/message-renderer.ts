@@ -8,6 +8,7 @@ import type { Hub } from './core/hub.ts';
 import type {
   Chat,
   ContextWindowUsage,
+  ImageItem,
   NewTimelineItem,
   RawHtmlItem,
   TimelineItem,
@@ -19,7 +20,7 @@ import { addErrorMessageToChat } from './message-renderer/error-card.ts';
 import { getCurrentActionCostMeta } from './message-renderer/footers.ts';
 import { renderTimeline } from './message-renderer/full-render.ts';
 import { appendLive, isOnScreen } from './message-renderer/message-list.ts';
-import { createRawHtmlElement } from './message-renderer/pictures-and-notes.ts';
+import { createChatImageElement, createRawHtmlElement } from './message-renderer/pictures-and-notes.ts';
 import * as reasoning from './message-renderer/reasoning.ts';
 import { createFallbackProcessingStatusElement } from './message-renderer/status-element.ts';
 import { renderStorageSaveStatus } from './message-renderer/storage-banner.ts';
@@ -165,6 +166,11 @@ export class MessageRenderer implements MessageRendererApi {
   appendRawHtmlElement(item: RawHtmlItem): void {
     fadeOutChatWelcome();
     appendLive(this.app, createRawHtmlElement(item));
+  }
+
+  appendChatImageElement(item: ImageItem): void {
+    fadeOutChatWelcome();
+    appendLive(this.app, createChatImageElement(this.app, item));
   }
 
   // The cards of galleries and effect sheets are still to come; their items wait in the timeline.

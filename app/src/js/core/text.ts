@@ -1,4 +1,5 @@
 /** Short texts for the interface. Lengths count UTF-16 units. */
+import { cutText } from './cut-text.ts';
 
 /** 850ms, 42s, 3m 7s, 75m 0s. */
 export function formatDuration(milliseconds: number): string {
@@ -11,7 +12,9 @@ export function formatDuration(milliseconds: number): string {
 export function truncateMiddle(text: string, maxLength = 40): string {
   if (!text || text.length <= maxLength) return text;
   const half = Math.max(0, Math.floor((maxLength - 3) / 2));
-  return `${text.slice(0, half)}...${text.slice(text.length - half)}`;
+  // Not the second half of a character.
+  const end = text.slice(text.length - half).replace(/^[\uDC00-\uDFFF]/, '');
+  return `${cutText(text, half)}...${end}`;
 }
 
 const PAST_TENSE: ReadonlyMap<string, string> = new Map([

@@ -49,10 +49,12 @@ export class TimelineWindow {
     if (!scroller || scroller === this.scroller) return;
     this.scroller?.removeEventListener('scroll', this.handleMessagesScroll);
     this.scroller?.removeEventListener('wheel', this.handleMessagesWheel);
+    this.scroller?.removeEventListener('load', this.followLoadedPicture, { capture: true });
     this.sizeObserver?.disconnect();
     this.scroller = scroller;
     scroller.addEventListener('scroll', this.handleMessagesScroll, { passive: true });
     scroller.addEventListener('wheel', this.handleMessagesWheel, { passive: true });
+    scroller.addEventListener('load', this.followLoadedPicture, { capture: true });
     // The view may have been hidden, or has grown.
     this.sizeObserver = new ResizeObserver(() => this.scheduleFillViewport());
     this.sizeObserver.observe(scroller);
@@ -115,6 +117,9 @@ export class TimelineWindow {
     const start = index >= 0 ? index : Math.max(0, length - TIMELINE_LIVE_MOUNTED_CAP);
     if (chatId && start > this.start) this.starts.set(chatId, start);
   }
+
+  /** Only now does it have its height. */
+  private readonly followLoadedPicture = (): void => scrollChatMessagesToEnd();
 
   private readonly handleMessagesScroll = (): void => {
     const { scroller, start } = this;

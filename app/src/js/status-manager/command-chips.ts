@@ -43,7 +43,8 @@ export function syncCommandNode(row: HTMLElement, command: string): void {
   if (!content || !command.trim()) return;
   let chip = content.querySelector<HTMLElement>('.status-command');
   if (!chip) {
-    chip = el('code', { class: 'status-command', title: 'Click to expand' });
+    const attrs = { role: 'button' };
+    chip = el('code', { class: 'status-command', title: 'Click to expand', tabIndex: 0, attrs });
     content.append(chip);
   }
   chip.dataset.rawCommand = command.trim();
@@ -103,6 +104,13 @@ function toggle(event: Event): void {
   renderCommand(chip);
 }
 
+function toggleByKey(event: KeyboardEvent): void {
+  const isOnChip = event.target instanceof Element && event.target.matches('.status-command');
+  if (!isOnChip || (event.key !== 'Enter' && event.key !== ' ')) return;
+  event.preventDefault();
+  toggle(event);
+}
+
 let installed = false;
 
 /** One listener for every chip, live or drawn from the timeline. */
@@ -110,4 +118,5 @@ export function installCommandToggle(): void {
   if (installed) return;
   installed = true;
   document.addEventListener('click', toggle);
+  document.addEventListener('keydown', toggleByKey);
 }

@@ -1,6 +1,7 @@
 /** What the hub itself keeps and answers: shared state, per-chat maps, small questions about selection and account. */
 import type { InboundFrame } from '../../protocol/frames.ts';
 import type { HostConfig } from '../bridge.ts';
+import type { SafeMarkup } from '../markup.ts';
 import type {
   Chat,
   Credits,
@@ -78,8 +79,6 @@ export interface HubFields {
 
   editingMessageIndex: number | null;
   pendingEditIndex: number | null;
-  /** Set by the rewind flows for the next turn frame of the chat. */
-  pendingRewind: boolean;
   pendingCodexRewindStrict: boolean;
 
   editingProjectId: string | null;
@@ -179,5 +178,6 @@ export interface HubOperations {
   autoResizeTextarea(textarea: HTMLTextAreaElement): void;
   beginTurnActionCost(chatId: string): void;
   ensureManagedTurnActionCostMeta(chatId: string): void;
-  formatMessage(text: string): string;
+  /** Markdown as markup for the page; `fromMarkup` makes elements of it. */
+  formatMessage(text: string): SafeMarkup;
 }

@@ -9,6 +9,7 @@ import type {
   ContextWindowUsage,
   DiffItem,
   ErrorItem,
+  ImageItem,
   NewTimelineItem,
   RawHtmlItem,
   RenderGalleryItem,
@@ -74,6 +75,7 @@ export interface MessageRendererApi {
   createFallbackProcessingStatusElement(chatId: string): HTMLElement;
   removeThinkingBlockElement(itemId: string, chatId: string): void;
   appendRawHtmlElement(item: RawHtmlItem): void;
+  appendChatImageElement(item: ImageItem): void;
   syncRenderGalleryElement(item: RenderGalleryItem, created: boolean): void;
   syncVfxSheetElement(item: VfxSheetItem, created: boolean): void;
   refreshClaudeFreshSessionButtons(): void;
