@@ -114,8 +114,7 @@ export class ChatManager implements ChatManagerApi {
     }
   }
 
-  /** What other features keep for a chat that is gone. */
-  private forget(chatId: string): void {
+  forget(chatId: string): void {
     const { app } = this;
     app.stashPromptDraft(chatId, '');
     app.composerImageStash.delete(chatId);

@@ -1,10 +1,18 @@
 import type { ProjectManagerApi } from './core/hub/chats.ts';
 import type { Hub } from './core/hub.ts';
-import { shellBridge } from './core/platform.ts';
 import type { Chat, Project, TimelineItem } from './core/records.ts';
-import { activateProject } from './project-manager/activate-project.ts';
-import { createProject, projectNameFromFolder } from './project-manager/create-project.ts';
+import { activateProject } from './project-manager/active-project.ts';
+import { createProject } from './project-manager/create-project.ts';
+import { deleteProject } from './project-manager/delete-project.ts';
+import { closeDialog } from './project-manager/dialogs.ts';
+import {
+  closeNewProjectDialog,
+  createWithDirectory,
+  createWithoutDirectory,
+  showNewProjectDialog,
+} from './project-manager/new-project-dialog.ts';
 import { getSortedChats } from './project-manager/project-list.ts';
+import * as settings from './project-manager/project-settings.ts';
 import { ProjectUI } from './project-manager/project-ui.ts';
 import { ProjectSyncManager } from './storage/project-sync-manager.ts';
 
@@ -12,6 +20,7 @@ import { ProjectSyncManager } from './storage/project-sync-manager.ts';
 export class ProjectManager implements ProjectManagerApi {
   readonly syncManager: ProjectSyncManager;
   _configureDirProjectId: string | null = null;
+  private _customPromptProjectId: string | null = null;
 
   private readonly ui: ProjectUI;
 
@@ -97,37 +106,24 @@ export class ProjectManager implements ProjectManagerApi {
     else this.showNewModal();
   }
 
-  /** Until its dialog is there: a project with the folder that the user picks, or without one. */
   showNewModal(): void {
-    void this.createWithDirectory();
+    showNewProjectDialog(this.hub);
   }
 
-  closeNewModal(): void {}
+  closeNewModal(): void {
+    closeNewProjectDialog(this.hub);
+  }
 
   createWithoutDirectory(): void {
-    createProject(this.hub);
+    createWithoutDirectory(this.hub);
   }
 
-  async createWithDirectory(): Promise<void> {
-    const workingDir = await shellBridge()?.selectDirectory?.();
-    if (workingDir) createProject(this.hub, { name: projectNameFromFolder(workingDir), workingDir });
-    else createProject(this.hub);
+  createWithDirectory(): Promise<void> {
+    return createWithDirectory(this.hub);
   }
 
   delete(projectId: string): void {
-    const { projects } = this.hub;
-    const index = projects.findIndex(({ id }) => id === projectId);
-    if (index < 0 || projectId === 'default') return;
-    projects.splice(index, 1);
-    this.hub.secrets.set(`project-key:${projectId}`, '');
-    this.save();
-    if (this.hub.activeProjectId === projectId) {
-      this.hub.activeProjectId = 'default';
-      this.hub.activeChat = null;
-      this.hub.projectDir = null;
-      this.hub.updateProjectDirDisplay();
-    }
-    this.renderList();
+    deleteProject(this.hub, projectId);
   }
 
   setActive(projectId: string): void {
@@ -135,7 +131,7 @@ export class ProjectManager implements ProjectManagerApi {
   }
 
   toggleExpanded(projectId: string): void {
-    const project = this.hub.projects.find(({ id }) => id === projectId);
+    const project = this.find(projectId);
     if (!project) return;
     project.expanded = !project.expanded;
     this.save();
@@ -153,21 +149,79 @@ export class ProjectManager implements ProjectManagerApi {
   }
 
   rename(projectId: string, name: string): void {
-    const project = this.hub.projects.find(({ id }) => id === projectId);
+    const project = this.find(projectId);
     if (!project) return;
     project.name = name.trim() || 'Unnamed Project';
     this.save();
     this.renderList();
   }
 
-  closeConfigureDirModal(): void {
-    this._configureDirProjectId = null;
+  // ---- what a project has of its own
+
+  /** The built-in project has no folder. */
+  showConfigureDirModal(projectId: string): void {
+    const project = this.find(projectId);
+    if (!project || projectId === 'default') return;
+    this._configureDirProjectId = projectId;
+    settings.showFolderDialog(this.hub, project);
   }
 
-  async changeDirectory(_projectId: string): Promise<void> {}
-  removeDirectory(_projectId: string): void {}
-  closeFolderApiKeyModal(): void {}
-  saveFolderApiKey(): void {}
-  saveCustomPrompt(): void {}
-  closeCustomPromptModal(): void {}
+  closeConfigureDirModal(): void {
+    this._configureDirProjectId = null;
+    closeDialog(this.hub, 'configure-dir-modal');
+  }
+
+  changeDirectory(projectId: string): Promise<void> {
+    return settings.chooseFolder(this.hub, projectId);
+  }
+
+  removeDirectory(projectId: string): void {
+    settings.setFolder(this.hub, projectId, null);
+  }
+
+  showFolderApiKeyModal(projectId: string): void {
+    const project = this.find(projectId);
+    if (project) settings.showKeyDialog(this.hub, project);
+  }
+
+  closeFolderApiKeyModal(): void {
+    settings.closeKeyDialog(this.hub);
+  }
+
+  saveFolderApiKey(): void {
+    settings.saveKeyFromDialog(this.hub);
+  }
+
+  clearApiKey(projectId: string): void {
+    const project = this.find(projectId);
+    if (project) settings.setProjectKey(this.hub, project, '');
+  }
+
+  showCustomPromptModal(projectId: string): void {
+    const project = this.find(projectId);
+    if (!project) return;
+    this._customPromptProjectId = projectId;
+    settings.showPromptDialog(this.hub, project);
+  }
+
+  saveCustomPrompt(): void {
+    settings.savePromptFromDialog(this.hub, this._customPromptProjectId);
+    this._customPromptProjectId = null;
+  }
+
+  closeCustomPromptModal(): void {
+    this._customPromptProjectId = null;
+    closeDialog(this.hub, 'folder-custom-prompt-modal');
+  }
+
+  clearCustomPrompt(projectId: string): void {
+    const project = this.find(projectId);
+    if (!project) return;
+    project.customPrompt = null;
+    this.save();
+  }
+
+  private find(projectId: string): Project | undefined {
+    return this.hub.projects.find(({ id }) => id === projectId);
+  }
 }

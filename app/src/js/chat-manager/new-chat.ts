@@ -10,6 +10,11 @@ export interface NewChatDefaults {
 
 export const NEW_CHAT_TITLE = 'New Chat';
 
+/** Such a chat shows no provider yet. */
+export function isNewChatTitle(title: string): boolean {
+  return title.trim().toLowerCase() === NEW_CHAT_TITLE.toLowerCase();
+}
+
 /** A seed comes from a branch or a prompt of the dashboard: a field that it hasn't filled takes the default. */
 export function buildChat(seed: Partial<Chat>, { id, now, provider, model }: NewChatDefaults): Chat {
   return {

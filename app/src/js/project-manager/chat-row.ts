@@ -1,4 +1,5 @@
 /** One chat in the sidebar. Clicks and keys are the list's affair. */
+import { isNewChatTitle } from '../chat-manager/new-chat.ts';
 import type { Chat } from '../core/records.ts';
 import { getChatBranchLabel } from '../message-meta.ts';
 import { type Child, el, fromMarkup } from '../ui/dom.ts';
@@ -63,7 +64,7 @@ function drawRow(
 
 /** An untouched chat has none: which provider will answer isn't settled yet. */
 function drawMark(title: string, provider: string): HTMLElement | null {
-  if (title.trim().toLowerCase() === 'new chat') return null;
+  if (isNewChatTitle(title)) return null;
   const mark = getProviderMarkSvg(provider);
   return el('span', { class: 'chat-item-icon' }, mark ? fromMarkup(mark) : icon('message-circle'));
 }

@@ -12,7 +12,11 @@ export function projectNameFromFolder(folder: string): string {
 /** Adds a project at the end of the list, which the sidebar shows on top, and makes it the active one. */
 export function createProject(
   hub: Hub,
-  { name = 'New Project', workingDir = null }: { name?: string; workingDir?: string | null } = {},
+  {
+    name = 'New Project',
+    workingDir = null,
+    apiKey = '',
+  }: { name?: string; workingDir?: string | null; apiKey?: string } = {},
 ): Project {
   const now = Date.now();
   const project: Project = {
@@ -22,7 +26,9 @@ export function createProject(
     expanded: true,
     createdAt: now,
     workingDir,
+    ...(apiKey && { apiKey }),
   };
+  if (apiKey) hub.secrets.set(`project-key:${project.id}`, apiKey);
   hub.projects.push(project);
   hub.saveProjects();
   hub.activeProjectId = project.id;

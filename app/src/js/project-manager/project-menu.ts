@@ -3,6 +3,7 @@ import type { Hub } from '../core/hub.ts';
 import type { Project } from '../core/records.ts';
 import { el } from '../ui/dom.ts';
 import { type IconName, icon } from '../ui/icons.ts';
+import { isComposing } from '../ui/keys.ts';
 
 const MENU_GAP_PX = 4;
 
@@ -19,25 +20,61 @@ interface MenuEntry {
 
 function entriesOf(hub: Hub, project: Project): MenuEntry[] {
   const { projectManager } = hub;
-  const entries: MenuEntry[] = [
+  const { id, name, workingDir, apiKey, customPrompt } = project;
+  const isBuiltIn = id === 'default';
+  const entries: (MenuEntry | false)[] = [
     {
       action: 'rename',
       label: 'Rename',
       icon: 'pencil',
-      run: () => projectManager.startEditingName(project.id),
+      run: () => projectManager.startEditingName(id),
     },
-  ];
-  if (project.id !== 'default') {
-    entries.push({
+    !isBuiltIn && {
+      action: 'configure-dir',
+      label: 'Configure Directory...',
+      icon: 'folder',
+      badge: workingDir ? 'Set' : '',
+      afterSeparator: true,
+      run: () => projectManager.showConfigureDirModal(id),
+    },
+    {
+      action: 'set-api-key',
+      label: 'Set Folder API Key...',
+      icon: 'key-round',
+      badge: apiKey ? 'Custom' : '',
+      afterSeparator: true,
+      run: () => projectManager.showFolderApiKeyModal(id),
+    },
+    Boolean(apiKey) && {
+      action: 'use-studio-key',
+      label: 'Use Studio Key',
+      icon: 'rotate-ccw',
+      run: () => projectManager.clearApiKey(id),
+    },
+    {
+      action: 'set-custom-prompt',
+      label: 'Set System Prompt...',
+      icon: 'file-text',
+      badge: customPrompt ? 'Custom' : '',
+      afterSeparator: true,
+      run: () => projectManager.showCustomPromptModal(id),
+    },
+    Boolean(customPrompt) && {
+      action: 'clear-custom-prompt',
+      label: 'Clear System Prompt',
+      icon: 'eraser',
+      run: () => projectManager.clearCustomPrompt(id),
+    },
+    !isBuiltIn && {
       action: 'delete',
       label: 'Delete',
       icon: 'trash-2',
       danger: true,
       afterSeparator: true,
-      run: () => hub.showDeleteProjectModal(project.id, project.name),
-    });
-  }
-  return entries;
+      run: () => hub.showDeleteProjectModal(id, name),
+    },
+  ];
+  return entries.filter((entry) => entry !== false);
 }
 
 function drawEntry({ action, label, icon: name, run, badge, danger }: MenuEntry): HTMLElement {
@@ -118,7 +155,7 @@ export function showProjectMenu(
 }
 
 function onMenuKey(event: KeyboardEvent & { currentTarget: HTMLElement }): void {
-  if (event.isComposing || event.keyCode === 229) return;
+  if (isComposing(event)) return;
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (event.key !== 'Escape' && event.key !== 'Tab' && !step) return;
   event.preventDefault();

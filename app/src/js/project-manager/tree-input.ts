@@ -1,5 +1,6 @@
 /** Clicks, keys and drags on the sidebar's rows: one set of listeners for all of them. */
 import type { Hub } from '../core/hub.ts';
+import { isComposing } from '../ui/keys.ts';
 import { bindPointerSortable, type SortableHandle } from '../ui/pointer-sortable.ts';
 import { moveProject } from './project-list.ts';
 import { showProjectMenu } from './project-menu.ts';
@@ -106,7 +107,7 @@ export class TreeInput {
   }
 
   private onKeyDown(event: KeyboardEvent): void {
-    if (event.isComposing || event.keyCode === 229) return;
+    if (isComposing(event)) return;
     if (event.target instanceof HTMLInputElement) {
       this.onNameKey(event, event.target);
       return;

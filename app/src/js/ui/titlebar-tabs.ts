@@ -1,3 +1,4 @@
+import { isNewChatTitle, NEW_CHAT_TITLE } from '../chat-manager/new-chat.ts';
 import type { TitlebarTabsApi } from '../core/hub/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import type { Chat } from '../core/records.ts';
@@ -21,7 +22,7 @@ interface TabView {
 }
 
 function drawTab({ id, title, provider, isActive, canClose }: TabView): HTMLElement {
-  const mark = getProviderMarkSvg(provider);
+  const mark = isNewChatTitle(title) ? '' : getProviderMarkSvg(provider);
   return el(
     'div',
     {
@@ -170,7 +171,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
         id,
         {
           id,
-          title: chat?.title?.trim() || 'New Chat',
+          title: chat?.title?.trim() || NEW_CHAT_TITLE,
           provider: chat?.provider ?? '',
           isActive: id === activeId,
           canClose: this.tabs.length > 1,

@@ -59,13 +59,19 @@ export interface ProjectManagerApi {
   createWithoutDirectory(): void;
   createWithDirectory(): Promise<void>;
   delete(projectId: string): void;
+  showConfigureDirModal(projectId: string): void;
   closeConfigureDirModal(): void;
   changeDirectory(projectId: string): Promise<void>;
   removeDirectory(projectId: string): void;
+  showFolderApiKeyModal(projectId: string): void;
   closeFolderApiKeyModal(): void;
   saveFolderApiKey(): void;
+  /** Back to the account's own key. */
+  clearApiKey(projectId: string): void;
+  showCustomPromptModal(projectId: string): void;
   saveCustomPrompt(): void;
   closeCustomPromptModal(): void;
+  clearCustomPrompt(projectId: string): void;
 }
 
 export interface ChatManagerApi {
@@ -74,6 +80,8 @@ export interface ChatManagerApi {
   /** Without a project, the first one that holds the chat. */
   setActive(chatId: string, projectId?: string): Promise<void>;
   delete(chatId: string, projectId: string): Promise<void>;
+  /** Drops what is kept for a chat that is gone: draft, pictures, queue, its turn and the helper's session. */
+  forget(chatId: string): void;
   findById(chatId: string): Chat | null;
   startEditingName(chatId: string): void;
   finishEditingName(chatId: string, name: string): void;

@@ -15,12 +15,16 @@ export function activateProject(hub: Hub, projectId: string): void {
     hub.updateProjectDirDisplay();
   }
   hub.renderProjectList();
+  if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub, keyBefore);
+}
 
+/** Tells everyone who works with the account key. None of them is waited for. */
+export function bringKeyIntoForce(hub: Hub, keyBefore: string): void {
   const key = hub.getEffectiveApiKey();
-  if (key === keyBefore) return;
   hub.settings.syncActiveApiKeyToServerBridge();
   if (key) {
-    void hub.settings.loadFromEdge();
+    if (key !== keyBefore) void hub.settings.loadFromEdge();
+    // Also for the account's own key: the check before it may have refused the project's.
     void validateApiKeyAtStartup(key);
   }
   hub.chatSync.handleApiKeyChange();
