@@ -114,7 +114,6 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
 
   editingMessageIndex: number | null = null;
   pendingEditIndex: number | null = null;
-  pendingRewind = false;
   pendingCodexRewindStrict = false;
 
   editingProjectId: string | null = null;

@@ -1,5 +1,6 @@
 /** Sender and handler together, from the composer to the frames that the helper answers with. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SetupResult } from './core/hub/setup.ts';
 import type { Chat } from './core/records.ts';
 import { MessageHandler } from './message-handler.ts';
 import { PendingMessageUI } from './message-queue.ts';
@@ -34,6 +35,7 @@ beforeEach(() => {
 afterEach(() => {
   document.body.replaceChildren();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
@@ -235,4 +237,40 @@ test('sends leave in the order in which they were made, and for the chat in whic
   ]);
   type('for b');
   expect(hub.frames).toHaveLength(3);
+});
+
+test('managed turns wait for one installation of their runtime, and a stopped one is never sent', async () => {
+  let installed = false;
+  let finishInstall = (_result: SetupResult) => {};
+  const install = vi.fn(() => new Promise<SetupResult>((resolve) => (finishInstall = resolve)));
+  vi.stubGlobal('shellBridge', {
+    getCodexCliStatus: async () => ({ installed }),
+    installCodexCli: install,
+  });
+  hub.setupFlow.installCodexCliViaShellOrHelper = install;
+  hub.updateModelSelection({ useQuorvexCredits: true });
+  type('one');
+  show(b);
+  type('two');
+  await vi.waitFor(() =>
+    expect([texts(a), texts(b)]).toEqual([
+      ['one', 'status'],
+      ['two', 'status'],
+    ]),
+  );
+  hub.messageSender.handleManagedRuntimeInstallProgress({ percent: 40 });
+  expect(a.timeline?.at(-1)).toMatchObject({ text: 'Setting up Quorvex runtime... 40%' });
+  hub.stopInference();
+  expect([texts(b), hub.isChatProcessing('b')]).toEqual([['two'], false]);
+
+  finishInstall({ success: false, error: 'Disk full' });
+  await vi.waitFor(() => expect(texts(a)).toEqual(['one', 'Disk full']));
+  expect([hub.isChatProcessing('a'), sent()]).toEqual([false, ['stop']]);
+
+  type('three');
+  await vi.waitFor(() => expect(install).toHaveBeenCalledTimes(2));
+  installed = true;
+  finishInstall({ success: true });
+  await vi.waitFor(() => expect(sent()).toEqual(['stop', 'three']));
+  expect(texts(b)).toEqual(['two', 'three']);
 });

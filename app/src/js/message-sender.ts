@@ -9,21 +9,19 @@ import type {
   SteerAnswer,
   SteerRejection,
   TurnEnd,
-  TurnExecution,
-  UnsentTurn,
 } from './core/hub/conversation.ts';
 import type { Hub } from './core/hub.ts';
 import type { Chat, ImageAttachment } from './core/records.ts';
 import { ComposerSend, type Submission } from './message-sender/composer-send.ts';
 import { getExecutionSelection } from './message-sender/execution.ts';
 import { readStamp } from './message-sender/late-confirmation.ts';
+import { ManagedRuntime } from './message-sender/managed-runtime.ts';
 import { PromptQueue } from './message-sender/prompt-queue.ts';
 import { routePrompt } from './message-sender/prompt-route.ts';
 import { RunningTurns } from './message-sender/running-turns.ts';
 import { drawSendButton } from './message-sender/send-button.ts';
 import { Steering } from './message-sender/steering.ts';
 import { Stopping } from './message-sender/stopping.ts';
-import { buildTurnFrame } from './message-sender/turn-frame.ts';
 import { TurnRecords } from './message-sender/turn-records.ts';
 import { TurnStart } from './message-sender/turn-start.ts';
 import { findById } from './ui/dom.ts';
@@ -36,6 +34,7 @@ export class MessageSender implements MessageSenderApi {
   private readonly queue: PromptQueue;
   private readonly steering: Steering;
   private readonly stopping: Stopping;
+  private readonly runtime: ManagedRuntime;
   private readonly turnStart: TurnStart;
   private readonly composer: ComposerSend;
 
@@ -44,7 +43,8 @@ export class MessageSender implements MessageSenderApi {
     this.queue = new PromptQueue(app, this.running);
     this.steering = new Steering(app, this.turns, this.running, this.queue);
     this.stopping = new Stopping(app, this.turns, this.running);
-    this.turnStart = new TurnStart(app, this.turns);
+    this.runtime = new ManagedRuntime(app);
+    this.turnStart = new TurnStart(app, this.turns, this.runtime);
     this.composer = new ComposerSend(app, (submission) => this.dispatch(submission));
   }
 
@@ -76,7 +76,7 @@ export class MessageSender implements MessageSenderApi {
 
   private dispatch(submission: Submission): void {
     const { content, images, chat, execution } = submission;
-    this.queue.dropStale(chat.id);
+    this.queue.pruneStaleQueuedMessages(chat.id);
     const turn = {
       running: this.running.isRunning(chat.id, 'send_attempt'),
       stopping: this.running.isStopping(chat.id),
@@ -90,7 +90,7 @@ export class MessageSender implements MessageSenderApi {
         });
         return;
       case 'steer':
-        this.steering.steer(content, images, chat, execution);
+        this.steering.steerActiveTurn(content, images, chat, execution);
         return;
       case 'queue':
         this.queue.add(chat.id, {
@@ -100,19 +100,6 @@ export class MessageSender implements MessageSenderApi {
           executionModel: execution.model,
         });
     }
-  }
-
-  // ---- the frame
-
-  buildMessageForChat(
-    content: string,
-    messageIndex: number,
-    chat: Chat,
-    images: ImageAttachment[] = [],
-    execution: TurnExecution = {},
-  ): UnsentTurn {
-    const rewind = this.turns.of(chat.id).rewindWanted;
-    return buildTurnFrame(this.app, chat, { prompt: content, messageIndex, images, execution, rewind });
   }
 
   getExecutionSelection(provider: string, model: string): ExecutionSelection {
@@ -185,6 +172,8 @@ export class MessageSender implements MessageSenderApi {
 
   settleInFlightOp(chatId: string, clientSentAtMs: unknown): SentOperation | null {
     const record = this.turns.of(chatId);
+    record.runtimeWait?.abort();
+    record.runtimeWait = null;
     const { inFlight, lastSent } = record;
     const stamp = readStamp(clientSentAtMs);
     if (inFlight && stamp !== null && stamp !== inFlight.clientSentAtMs) {
@@ -222,11 +211,18 @@ export class MessageSender implements MessageSenderApi {
     return (
       this.app.isChatProcessing(chatId) ||
       this.running.isStopping(chatId) ||
-      this.running.hasFreshStart(chatId) ||
+      this.running.hasFreshProcessingTimestamp(chatId) ||
       this.app.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
     );
   }
 
-  /** Managed turns don't wait for their runtime yet, so there is nobody to show its progress to. */
-  handleManagedRuntimeInstallProgress(): void {}
+  // ---- the runtime of managed turns
+
+  isAwaitingRuntime(chatId: string): boolean {
+    return this.turns.of(chatId).runtimeWait !== null;
+  }
+
+  handleManagedRuntimeInstallProgress(progress: unknown): void {
+    this.runtime.handleManagedRuntimeInstallProgress(progress);
+  }
 }

@@ -12,10 +12,9 @@ import type { Hub } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
 import type { ProviderId } from './core/records.ts';
 import { KEYS, set } from './core/storage.ts';
+import { installCodexCli } from './setup/codex-install.ts';
 import { CodexUpdater, type UpdateOptions } from './setup/codex-update.ts';
 import { getHelperSetup, postHelperSetup } from './setup/helper-setup.ts';
-
-const UNAVAILABLE: SetupResult = Object.freeze({ success: false, error: 'This version cannot do that yet.' });
 
 /** Chat transcripts stay on this machine until there is a commit service. */
 export class ChatSync implements ChatSyncApi {
@@ -148,8 +147,11 @@ export class SetupFlow implements SetupFlowApi {
   updateCodexCliViaHelperOrShell(options: UpdateOptions): Promise<SetupResult> {
     return this.codexUpdater.update(options);
   }
-  async installCodexCliViaShellOrHelper(): Promise<SetupResult> {
-    return UNAVAILABLE;
+  installCodexCliViaShellOrHelper(): Promise<SetupResult> {
+    return installCodexCli(
+      (...request) => this.postHelperSetup(...request),
+      (progress) => this.app.messageSender.handleManagedRuntimeInstallProgress(progress),
+    );
   }
   getCodexCliBackgroundInstallPromise(): null {
     return null;

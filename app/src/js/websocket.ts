@@ -190,16 +190,17 @@ export class WebSocketManager implements WebSocketManagerApi {
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */
   private clearStaleStateOnReconnect(): string[] {
     const { app } = this;
-    const abandoned = [...app.store.get('processingChatIds')];
+    const abandoned = [...app.store.get('processingChatIds')].filter(
+      (chatId) => !app.messageSender.isAwaitingRuntime(chatId),
+    );
     if (abandoned.length > 0) {
       this.log('ws_clear_processing', { count: abandoned.length });
       for (const chatId of abandoned) {
         app.finalizeStatusInChat(chatId);
         app.messageSender.markTurnEndUnconfirmed(chatId);
+        app.stopProcessingChat(chatId);
       }
-      app.store.clearAllProcessing();
     }
-    app.processingStartedAt.clear();
     app.messageSender.clearPendingCodexCompacts();
     const stoppedChats = app.messageSender.resetStopStateForReconnect();
     if (app.isPlaytestActive()) {

@@ -20,7 +20,7 @@ export interface Submission {
 
 export class ComposerSend {
   /** The last of the sends that wait for pictures to be made smaller. */
-  private lastDeferred: Promise<void> | null = null;
+  private outgoingDispatchChain: Promise<void> | null = null;
 
   constructor(
     private readonly app: Hub,
@@ -81,14 +81,14 @@ export class ComposerSend {
 
   /** At once when nothing has to be prepared, and never before an earlier send. */
   private submit(submission: Submission): void {
-    if (submission.images.length === 0 && !this.lastDeferred) {
+    if (submission.images.length === 0 && !this.outgoingDispatchChain) {
       this.dispatch(submission);
       return;
     }
-    const deferred = this.dispatchAfter(this.lastDeferred, submission).finally(() => {
-      if (this.lastDeferred === deferred) this.lastDeferred = null;
+    const deferred = this.dispatchAfter(this.outgoingDispatchChain, submission).finally(() => {
+      if (this.outgoingDispatchChain === deferred) this.outgoingDispatchChain = null;
     });
-    this.lastDeferred = deferred;
+    this.outgoingDispatchChain = deferred;
   }
 
   private async dispatchAfter(earlier: Promise<void> | null, submission: Submission): Promise<void> {

@@ -6,7 +6,7 @@ export const LATE_STOP_SWALLOW_MS = 10 * 60_000;
 /** A stop that the helper didn't confirm in time, so that the page ended the turn. */
 export interface LocalFinish {
   at: number;
-  /** Stamp of the request that was stopped, when one had gone out. */
+  /** Stamp of the request that was stopped; null when none had gone out. */
   clientSentAtMs: number | null;
 }
 
@@ -27,6 +27,6 @@ export function isLateConfirmation(
   now: number,
 ): boolean {
   const stamp = readStamp(end.client_sent_at_ms);
-  if (stamp !== null && finish.clientSentAtMs !== null) return stamp === finish.clientSentAtMs;
+  if (stamp !== null) return stamp === finish.clientSentAtMs;
   return end.type === 'stopped' && !stoppingAgain && now - finish.at < LATE_STOP_SWALLOW_MS;
 }

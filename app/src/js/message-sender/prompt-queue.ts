@@ -26,7 +26,7 @@ export class PromptQueue {
     return true;
   }
 
-  dropStale(chatId: string): void {
+  pruneStaleQueuedMessages(chatId: string): void {
     const queue = this.app.messageQueues.get(chatId);
     if (!queue) return;
     const now = Date.now();
@@ -71,7 +71,7 @@ export class PromptQueue {
       ? [preferredChatId, ...waiting.filter((chatId) => chatId !== preferredChatId)]
       : waiting;
     for (const chatId of inOrder) {
-      this.dropStale(chatId);
+      this.pruneStaleQueuedMessages(chatId);
       if (!this.running.isRunning(chatId, 'process_next_queued') && this.app.messageQueues.has(chatId)) {
         return chatId;
       }

@@ -12,15 +12,17 @@ export class RunningTurns {
   ) {}
 
   isRunning(chatId: string, reason: string): boolean {
-    if (this.clearStale(chatId, reason)) return false;
-    return this.app.isChatProcessing(chatId) || this.isStopping(chatId) || this.hasFreshStart(chatId);
+    if (this.clearStaleProcessingIfNeeded(chatId, reason)) return false;
+    return (
+      this.app.isChatProcessing(chatId) || this.isStopping(chatId) || this.hasFreshProcessingTimestamp(chatId)
+    );
   }
 
   isStopping(chatId: string): boolean {
     return this.turns.of(chatId).pendingStop !== null;
   }
 
-  hasFreshStart(chatId: string): boolean {
+  hasFreshProcessingTimestamp(chatId: string): boolean {
     const startedAt = this.app.processingStartedAt.get(chatId);
     if (startedAt === undefined) return false;
     if (Date.now() - startedAt < STALE_PROCESSING_MS) return true;
@@ -29,7 +31,7 @@ export class RunningTurns {
   }
 
   /** Ends a turn of which nothing has been heard for too long, with the prompts that waited for it. */
-  clearStale(chatId: string, reason: string): boolean {
+  clearStaleProcessingIfNeeded(chatId: string, reason: string): boolean {
     const { app } = this;
     const ageMs = Date.now() - (app.processingStartedAt.get(chatId) ?? Date.now());
     if (!app.isChatProcessing(chatId) || ageMs < STALE_PROCESSING_MS) return false;

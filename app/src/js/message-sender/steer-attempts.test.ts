@@ -34,14 +34,16 @@ test.each([
   [{ session_id: 'a', client_sent_at_ms: 2 }, undefined], // two steers share it
   [{ session_id: 'a', request_id: 'steer-9', client_sent_at_ms: 1 }, undefined],
 ])('%o finds %s', (answer, requestId) => {
-  expect(attempts.find(answer, 3)?.requestId).toBe(requestId);
+  expect(attempts.findPendingSteerAttempt(answer, 3)?.requestId).toBe(requestId);
 });
 
 test('a steer is forgotten after ten minutes, or when too many follow it', () => {
   const first = { session_id: 'a', request_id: 'steer-1' };
-  expect(attempts.find(first, STALE_STEER_ATTEMPT_MS)).not.toBeNull();
+  expect(attempts.findPendingSteerAttempt(first, STALE_STEER_ATTEMPT_MS)).not.toBeNull();
   for (let n = 0; n < 198; n++) attempts.add(attempt(`later-${n}`, 3));
-  expect(attempts.find(first, 3)).toBeNull();
-  expect(attempts.find({ session_id: 'a', request_id: 'steer-2' }, 3)).not.toBeNull();
-  expect(attempts.find({ session_id: 'a', request_id: 'steer-2' }, 2 + STALE_STEER_ATTEMPT_MS)).toBeNull();
+  expect(attempts.findPendingSteerAttempt(first, 3)).toBeNull();
+  expect(attempts.findPendingSteerAttempt({ session_id: 'a', request_id: 'steer-2' }, 3)).not.toBeNull();
+  expect(
+    attempts.findPendingSteerAttempt({ session_id: 'a', request_id: 'steer-2' }, 2 + STALE_STEER_ATTEMPT_MS),
+  ).toBeNull();
 });

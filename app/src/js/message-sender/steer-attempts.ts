@@ -22,21 +22,21 @@ function text(value: unknown): string {
 }
 
 export class SteerAttempts {
-  private attempts: SteerAttempt[] = [];
+  private pendingSteerAttempts: SteerAttempt[] = [];
 
   add(attempt: SteerAttempt): void {
-    this.prune(attempt.clientSentAtMs);
-    this.attempts.push(attempt);
+    this.prunePendingSteerAttempts(attempt.clientSentAtMs);
+    this.pendingSteerAttempts.push(attempt);
   }
 
   remove(attempt: SteerAttempt): void {
-    this.attempts = this.attempts.filter((known) => known !== attempt);
+    this.pendingSteerAttempts = this.pendingSteerAttempts.filter((known) => known !== attempt);
   }
 
   /** By the request's id; an older helper echoes only the stamp, which must then mean a single steer. */
-  find(answer: SteerAnswer, now: number): SteerAttempt | null {
-    this.prune(now);
-    const ofChat = this.attempts.filter(({ chatId }) => chatId === text(answer.session_id));
+  findPendingSteerAttempt(answer: SteerAnswer, now: number): SteerAttempt | null {
+    this.prunePendingSteerAttempts(now);
+    const ofChat = this.pendingSteerAttempts.filter(({ chatId }) => chatId === text(answer.session_id));
     const requestId = text(answer.request_id);
     if (requestId) return ofChat.find((attempt) => attempt.requestId === requestId) ?? null;
     const stamp = String(answer.client_sent_at_ms ?? '').trim();
@@ -44,8 +44,8 @@ export class SteerAttempts {
     return matching.length === 1 ? (matching[0] ?? null) : null;
   }
 
-  private prune(now: number): void {
-    this.attempts = this.attempts
+  private prunePendingSteerAttempts(now: number): void {
+    this.pendingSteerAttempts = this.pendingSteerAttempts
       .filter(({ clientSentAtMs }) => now - clientSentAtMs < STALE_STEER_ATTEMPT_MS)
       .slice(-MAX_PENDING_STEER_ATTEMPTS);
   }

@@ -12,7 +12,7 @@ import type { TurnRecords } from './turn-records.ts';
 import { NOT_CONNECTED } from './turn-start.ts';
 
 /** The row of the step that still runs belongs below everything that the user has said. Whether it had to move. */
-export function moveLiveStatusToEnd(timeline: TimelineItem[]): boolean {
+export function moveActiveStatusAfterLatestTurnInput(timeline: TimelineItem[]): boolean {
   const index = timeline.findLastIndex((item) => item.type === 'status' && !item.finalized);
   if (index < 0 || index === timeline.length - 1) return false;
   timeline.push(...timeline.splice(index, 1));
@@ -21,7 +21,7 @@ export function moveLiveStatusToEnd(timeline: TimelineItem[]): boolean {
 
 export class Steering {
   private readonly attempts = new SteerAttempts();
-  private requestCount = 0;
+  private steerRequestSequence = 0;
 
   constructor(
     private readonly app: Hub,
@@ -30,12 +30,17 @@ export class Steering {
     private readonly queue: PromptQueue,
   ) {}
 
-  steer(content: string, images: ImageAttachment[], chat: Chat, execution: ExecutionSelection): boolean {
+  steerActiveTurn(
+    content: string,
+    images: ImageAttachment[],
+    chat: Chat,
+    execution: ExecutionSelection,
+  ): boolean {
     const { app } = this;
     this.showSteer(content, images, chat);
 
     const { provider, model, useQuorvexCredits } = execution;
-    const requestId = `steer-${this.requestCount + 1}`;
+    const requestId = `steer-${this.steerRequestSequence + 1}`;
     const clientSentAtMs = this.turns.nextStamp();
     const sent = app.wsManager.send({
       type: 'steer',
@@ -56,7 +61,7 @@ export class Steering {
       app.addErrorMessageToChat(NOT_CONNECTED, chat, app.store.get('activeChatId') === chat.id);
       return false;
     }
-    this.requestCount += 1;
+    this.steerRequestSequence += 1;
     this.attempts.add({
       chatId: chat.id,
       requestId,
@@ -72,14 +77,14 @@ export class Steering {
   }
 
   accepted(answer: SteerAnswer): boolean {
-    const attempt = this.attempts.find(answer, Date.now());
+    const attempt = this.attempts.findPendingSteerAttempt(answer, Date.now());
     if (attempt) this.attempts.remove(attempt);
     return attempt !== null;
   }
 
   /** A steer that came too late opens the next turn, when the helper asks for that. */
   rejected(answer: SteerAnswer): SteerRejection {
-    const attempt = this.attempts.find(answer, Date.now());
+    const attempt = this.attempts.findPendingSteerAttempt(answer, Date.now());
     if (!attempt) return { handled: false, queued: false, duplicate: false };
     if (attempt.state !== 'pending') {
       return { handled: true, queued: attempt.state === 'queued', duplicate: true };
@@ -115,7 +120,8 @@ export class Steering {
       },
       chat,
     );
-    if (moveLiveStatusToEnd(chat.timeline ?? [])) app.projectManager.markChatForFullUpdate(chat.id);
+    if (moveActiveStatusAfterLatestTurnInput(chat.timeline ?? []))
+      app.projectManager.markChatForFullUpdate(chat.id);
     if (app.store.get('activeChatId') === chat.id) {
       app.renderMessages();
       scrollChatMessagesToEnd({ force: true });

@@ -29,6 +29,7 @@ export class Stopping {
     }
     if (!app.wsManager.send({ type: 'stop', session_id: chatId })) {
       console.warn('[STOP] Not connected: ending the turn here:', chatId);
+      app.messageSender.settleInFlightOp(chatId, null);
       app.stopProcessingChat(chatId);
       app.hideStatus();
       app.updateSendButton();
@@ -36,9 +37,11 @@ export class Stopping {
     }
     console.log('[STOP] Asked the helper to stop', chatId);
     this.stopCount += 1;
-    this.turns.of(chatId).pendingStop = { order: this.stopCount, timer: this.awaitConfirmation(chatId) };
+    this.turns.of(chatId).pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
     app.showStatus('Stopping');
     app.updateSendButton();
+    // A turn that the helper has never seen gets no answer.
+    if (this.turns.of(chatId).runtimeWait) this.finishStopLocally(chatId);
   }
 
   /** Every end of a turn ends its stop. */
@@ -82,21 +85,23 @@ export class Stopping {
     this.turns.of(chatId).unconfirmedEndUntil = 0;
   }
 
-  private awaitConfirmation(chatId: string): ReturnType<typeof setTimeout> {
-    return setTimeout(() => this.finishLocally(chatId), STOP_CONFIRM_TIMEOUT_MS);
+  private armStopConfirmTimeout(chatId: string): ReturnType<typeof setTimeout> {
+    return setTimeout(() => this.finishStopLocally(chatId), STOP_CONFIRM_TIMEOUT_MS);
   }
 
-  private finishLocally(chatId: string): void {
+  private finishStopLocally(chatId: string): void {
     const { app } = this;
     const record = this.turns.of(chatId);
     if (!record.pendingStop) return;
     if (app.wsManager.state !== 'open') {
       // The turn's end releases the next prompt, which would be lost now. The next connection ends the stop.
-      record.pendingStop.timer = this.awaitConfirmation(chatId);
+      record.pendingStop.timer = this.armStopConfirmTimeout(chatId);
       return;
     }
-    console.warn(`[STOP] No answer within ${STOP_CONFIRM_TIMEOUT_MS} ms, ending the turn of ${chatId} here`);
-    const clientSentAtMs = record.inFlight?.clientSentAtMs ?? null;
+    const request = record.runtimeWait ? null : record.inFlight;
+    if (request)
+      console.warn(`[STOP] No answer within ${STOP_CONFIRM_TIMEOUT_MS} ms, ending the turn of ${chatId}`);
+    const clientSentAtMs = request?.clientSentAtMs ?? null;
     app.messageHandler.handle({
       type: 'stopped',
       session_id: chatId,
@@ -104,6 +109,6 @@ export class Stopping {
     });
     this.clear(chatId);
     record.localFinish = { at: Date.now(), clientSentAtMs };
-    this.markEndUnconfirmed(chatId);
+    if (request) this.markEndUnconfirmed(chatId);
   }
 }

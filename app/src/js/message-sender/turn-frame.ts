@@ -36,7 +36,7 @@ function customPromptFor(app: Hub, chat: Chat, project: Project | null): string 
   return texts.filter(Boolean).join('\n\n') || undefined;
 }
 
-export function buildTurnFrame(app: Hub, chat: Chat, request: TurnRequest): UnsentTurn {
+export function buildMessageForChat(app: Hub, chat: Chat, request: TurnRequest): UnsentTurn {
   const { execution, messageIndex, images } = request;
   const project = projectOf(app, chat);
   const selection = getExecutionSelection(

@@ -13,6 +13,8 @@ export interface TurnRecord {
   /** Written to the helper, and no frame has ended it yet. */
   inFlight: SentOperation | null;
   lastSent: SentOperation | null;
+  /** The turn waits for the managed route's runtime. Nothing of it has gone to the helper. */
+  runtimeWait: AbortController | null;
   /** The request on the wire is a Codex compact. */
   compactsCodex: boolean;
   pendingStop: PendingStop | null;
@@ -32,6 +34,7 @@ export class TurnRecords {
       record = {
         inFlight: null,
         lastSent: null,
+        runtimeWait: null,
         compactsCodex: false,
         pendingStop: null,
         localFinish: null,

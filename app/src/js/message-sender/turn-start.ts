@@ -8,8 +8,9 @@ import { findSlashCommand } from '../slash-commands.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { describeExecution, getExecutionSelection } from './execution.ts';
 import { describeImageOnlyPrompt } from './history.ts';
+import type { ManagedRuntime } from './managed-runtime.ts';
 import { dropOutdatedSessions } from './session-resume.ts';
-import { buildTurnFrame } from './turn-frame.ts';
+import { buildMessageForChat } from './turn-frame.ts';
 import type { TurnRecords } from './turn-records.ts';
 
 export const NOT_CONNECTED = 'Not connected to server';
@@ -24,9 +25,10 @@ export class TurnStart {
   constructor(
     private readonly app: Hub,
     private readonly turns: TurnRecords,
+    private readonly runtime: ManagedRuntime,
   ) {}
 
-  /** True when the turn runs: its chat is marked processing and its frame is written. */
+  /** True when the turn runs: its chat is marked processing, and its frame is written or waits for the runtime. */
   start(
     content: string,
     target: Chat,
@@ -46,10 +48,10 @@ export class TurnStart {
     const execution = describeExecution(app, chat, selection);
 
     if (!isInTimeline && kind === 'turn') this.showPrompt(content, chat, images, options);
-    this.markRunning(chat, kind, options.submittedAt);
+    this.markRunning(chat, options.submittedAt);
     if (isInTimeline && kind === 'turn') this.openTurnWithLastPrompt(chat);
 
-    const frame = buildTurnFrame(app, chat, {
+    const frame = buildMessageForChat(app, chat, {
       prompt: kind === 'compact' ? '/compact' : prompt,
       messageIndex: chat.timeline?.filter(isPrompt).length ?? 0,
       images,
@@ -57,8 +59,13 @@ export class TurnStart {
       rewind: this.turns.of(chat.id).rewindWanted,
     });
     this.noteExecution(chat, selection, execution.providerChanged ?? false);
-    if (selection.useQuorvexCredits) app.quorvexHarness.warmParser();
-    return this.write(chat, kind, frame);
+    if (!selection.useQuorvexCredits) {
+      if (kind === 'turn') this.showThinking(chat);
+      return this.write(chat, kind, frame);
+    }
+    app.quorvexHarness.warmParser();
+    void this.writeWhenRuntimeIsReady(chat, kind, frame);
+    return true;
   }
 
   private isOnScreen(chat: Chat): boolean {
@@ -125,19 +132,15 @@ export class TurnStart {
     }
   }
 
-  private markRunning(chat: Chat, kind: SentOperation['kind'], submittedAt = 0): void {
+  private markRunning(chat: Chat, submittedAt = 0): void {
     const { app } = this;
-    const isOnScreen = this.isOnScreen(chat);
     app.startProcessingChat(chat.id);
     if (submittedAt > 0) app.processingStartedAt.set(chat.id, submittedAt);
     app.beginTurnActionCost(chat.id);
-    if (kind === 'turn') {
-      if (isOnScreen) app.showStatus('Thinking');
-      return;
-    }
-    if (isOnScreen) app.hideStatus();
-    else app.finalizeStatusInChat(chat.id);
-    app.beginCompactionInChat(chat.id);
+  }
+
+  private showThinking(chat: Chat): void {
+    if (this.isOnScreen(chat)) this.app.showStatus('Thinking');
   }
 
   /** A steer that the helper turned away is sent as a request of its own: from now on it opens a turn. */
@@ -168,6 +171,29 @@ export class TurnStart {
     if (this.isOnScreen(chat)) this.app.renderProjectList();
   }
 
+  /** The chat counts as running meanwhile. Whatever ends its turn ends the wait, and nothing is sent. */
+  private async writeWhenRuntimeIsReady(
+    chat: Chat,
+    kind: SentOperation['kind'],
+    frame: UnsentTurn,
+  ): Promise<void> {
+    const record = this.turns.of(chat.id);
+    const wait = new AbortController();
+    record.runtimeWait = wait;
+    try {
+      await this.runtime.ensureManagedCodexRuntimeReady(chat, wait.signal);
+    } catch (error) {
+      if (wait.signal.aborted) return;
+      record.runtimeWait = null;
+      const reason = error instanceof Error && error.message;
+      this.failUnsent(chat, reason || 'Quorvex runtime setup failed. Please try again.');
+      return;
+    }
+    record.runtimeWait = null;
+    if (kind === 'turn') this.showThinking(chat);
+    this.write(chat, kind, frame);
+  }
+
   private write(chat: Chat, kind: SentOperation['kind'], frame: UnsentTurn): boolean {
     const { app } = this;
     const record = this.turns.of(chat.id);
@@ -178,7 +204,7 @@ export class TurnStart {
       kind === 'compact' ? { ...stamped, type: 'compact', prompt: '/compact' } : stamped,
     );
     if (!sent) {
-      this.failUnsent(chat);
+      this.failUnsent(chat, NOT_CONNECTED);
       return false;
     }
     app.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
@@ -194,18 +220,26 @@ export class TurnStart {
     record.lastSent = operation;
     record.compactsCodex = kind === 'compact' && frame.provider === 'codex';
     record.rewindWanted = false;
+    if (kind === 'compact') this.showCompaction(chat);
     return true;
   }
 
+  private showCompaction(chat: Chat): void {
+    this.closeStatus(chat);
+    this.app.beginCompactionInChat(chat.id);
+  }
+
   /** The prompt stays in the timeline, with the reason why nobody answers it. */
-  private failUnsent(chat: Chat): void {
+  private failUnsent(chat: Chat, reason: string): void {
     const { app } = this;
-    const isOnScreen = this.isOnScreen(chat);
     app.cancelTurnActionCost(chat.id);
     app.stopProcessingChat(chat.id);
-    app.finalizeCompactionInChat(chat.id);
-    app.addErrorMessageToChat(NOT_CONNECTED, chat, isOnScreen);
-    if (isOnScreen) app.hideStatus();
-    else app.finalizeStatusInChat(chat.id);
+    app.addErrorMessageToChat(reason, chat, this.isOnScreen(chat));
+    this.closeStatus(chat);
+  }
+
+  private closeStatus(chat: Chat): void {
+    if (this.isOnScreen(chat)) this.app.hideStatus();
+    else this.app.finalizeStatusInChat(chat.id);
   }
 }

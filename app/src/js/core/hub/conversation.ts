@@ -1,6 +1,5 @@
 /** Sending, receiving and what hangs on a turn, as other features use them. */
 import type { InboundFrame, TurnFields } from '../../protocol/frames.ts';
-import type { InstallProgress } from '../bridge.ts';
 import type { Chat, ImageAttachment, ProviderId, QueuedPrompt } from '../records.ts';
 
 export type SendMode = 'queue' | 'steer';
@@ -76,13 +75,6 @@ export interface MessageSenderApi {
     images?: ImageAttachment[],
     options?: SendOptions,
   ): boolean;
-  buildMessageForChat(
-    content: string,
-    messageIndex: number,
-    chat: Chat,
-    images?: ImageAttachment[],
-    execution?: TurnExecution,
-  ): UnsentTurn;
   getExecutionSelection(provider: ProviderId | string, model: string): ExecutionSelection;
   isActiveTurnInProgress(chatId: string | null | undefined, reason?: string): boolean;
   stopInference(): void;
@@ -95,7 +87,10 @@ export interface MessageSenderApi {
   clearPendingCodexCompacts(): void;
   /** The chats whose stop was pending, in the order the stops began. */
   resetStopStateForReconnect(): string[];
-  handleManagedRuntimeInstallProgress(progress: InstallProgress): void;
+  /** The chat's turn runs, but nothing of it has gone to the helper yet. */
+  isAwaitingRuntime(chatId: string): boolean;
+  /** A report of the host's or the helper's installer. */
+  handleManagedRuntimeInstallProgress(progress: unknown): void;
 
   /** The chat's next turn tells the helper to build the provider's history anew from the timeline. */
   rewindNextTurn(chatId: string): void;
