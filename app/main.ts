@@ -3,16 +3,20 @@ import dns from 'node:dns';
 import net from 'node:net';
 import { dirname } from 'node:path';
 import { registerBridge } from './lib/bridge.ts';
+import * as claudeCli from './lib/claude-cli.ts';
+import * as claudeManager from './lib/claude-manager.ts';
 import { changeCliFolder } from './lib/cli-installs.ts';
+import * as codexManager from './lib/codex-manager.ts';
 import { type Launch, VERSION } from './lib/config.ts';
 import { errorMessage } from './lib/errors.ts';
 import { logGpuStatus } from './lib/gpu-status.ts';
 import * as helperServer from './lib/helper-server.ts';
 import * as mainWindow from './lib/main-window.ts';
 import * as openExternal from './lib/open-external.ts';
+import * as pluginInstaller from './lib/plugin-installer.ts';
 import { handleExistingInstance } from './lib/process-utils.ts';
 import * as rendererLog from './lib/renderer-log.ts';
-import { runtimes } from './lib/runtimes.ts';
+import * as rojo from './lib/rojo.ts';
 import * as secrets from './lib/secrets.ts';
 import * as settingsStore from './lib/settings-store.ts';
 import * as updates from './lib/updates.ts';
@@ -107,7 +111,7 @@ async function onAppReady(): Promise<void> {
   logPlatformState();
   initRuntimes();
   // A first run may take most of a minute, which nothing here waits for.
-  runtimes.claudeCli.checkClaudeCLI().catch((error) => {
+  claudeCli.checkClaudeCLI().catch((error) => {
     console.error('System Claude CLI check failed:', errorMessage(error));
   });
 
@@ -143,14 +147,14 @@ function initRuntimes(): void {
   const appFolder = platform.app.getAppPath();
   const { isTest, edgeUrl, releasesUrl } = launch.config;
   const { claudeInstallScript, claudeDownloadBase, githubApi } = launch.services;
-  runtimes.claudeManager.init({
+  claudeManager.init({
     userDataPath,
     installScriptUrl: claudeInstallScript,
     fallbackGcsBase: claudeDownloadBase,
   });
-  runtimes.claudeCli.setUserDataPath(userDataPath);
-  runtimes.codexManager.init({ userDataPath, githubApi });
-  runtimes.pluginInstaller.init({
+  claudeCli.setUserDataPath(userDataPath);
+  codexManager.init({ userDataPath, githubApi });
+  pluginInstaller.init({
     userDataPath,
     siteUrl: launch.services.prod.site,
     pluginsFolder: launch.isDevLaunch ? process.env.QUORVEX_DEV_PLUGINS : undefined,
@@ -165,12 +169,11 @@ function initRuntimes(): void {
     releasesUrl,
     edgeUrl,
     port: launch.services.helperPort,
-    getSavedApiKey: () => runtimes.claudeManager.getSavedApiKey(),
+    getSavedApiKey: () => claudeManager.getSavedApiKey(),
   });
 }
 
 function updateManagedClis(): void {
-  const { claudeManager, codexManager } = runtimes;
   if (claudeManager.isClaudeInstalled()) {
     changeCliFolder('claude', claudeManager.updateClaudeBinary).catch((error) => {
       console.error('Background Claude CLI update failed:', errorMessage(error));
@@ -224,7 +227,7 @@ async function reopenWindow(): Promise<void> {
 function cleanupOnExit(): void {
   if (cleanupDone) return;
   cleanupDone = true;
-  runtimes.rojo.killRojoServer();
+  rojo.killRojoServer();
   helperServer.killHelperServer();
 }
 

@@ -4,11 +4,11 @@ import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { REQUEST_CHANNELS } from '../src/js/core/bridge.ts';
 import { registerBridge } from './bridge.ts';
+import * as codexManager from './codex-manager.ts';
 import { readLaunch } from './config.ts';
 import { newFolder } from './fixtures/new-folder.ts';
 import * as mainWindow from './main-window.ts';
 import * as openExternal from './open-external.ts';
-import { type ReportProgress, runtimes } from './runtimes.ts';
 import * as secrets from './secrets.ts';
 import * as settingsStore from './settings-store.ts';
 import { createTestPlatform, type TestPlatform, type TestWindow } from './test-platform.ts';
@@ -86,9 +86,9 @@ test('a changed transparency setting is stored, announced and answered', async (
 
 test('a CLI is installed once at a time, and a failure is announced before it is answered', async () => {
   let fail: (reason: Error) => void = () => {};
-  const download = vi.spyOn(runtimes.codexManager, 'downloadCodexBinary');
-  download.mockImplementation((report: ReportProgress) => {
-    report({ status: 'downloading', percent: 10 });
+  const download = vi.spyOn(codexManager, 'downloadCodexBinary');
+  download.mockImplementation((report) => {
+    report?.({ status: 'downloading', percent: 10 });
     return new Promise((_resolve, reject) => {
       fail = reject;
     });

@@ -1,15 +1,21 @@
 /** The host's side of the bridge: every request of the page, who may make it and what answers it. */
 import type { HostPlatform } from '../platform/host-platform.ts';
 import { type BridgeRequests, REQUEST_CHANNELS } from '../src/js/core/bridge.ts';
+import * as claudeCli from './claude-cli.ts';
+import * as claudeManager from './claude-manager.ts';
 import { changeCliFolder, installCli } from './cli-installs.ts';
+import * as codexManager from './codex-manager.ts';
+import * as codexRewind from './codex-rewind.ts';
 import type { Launch } from './config.ts';
 import { errorMessage } from './errors.ts';
 import { getWsUrl } from './helper-server.ts';
+import * as loginTerminals from './login-terminals.ts';
 import { getMainWindow, isTrustedCaller, sendToPage } from './main-window.ts';
 import { openExternal } from './open-external.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
+import * as pluginInstaller from './plugin-installer.ts';
 import { logRendererDiagnostic } from './renderer-log.ts';
-import { runtimes } from './runtimes.ts';
+import * as rojo from './rojo.ts';
 import { deleteSecret, readSecrets, writeSecret } from './secrets.ts';
 import { getSetting, setSetting } from './settings-store.ts';
 import { isWindows11 } from './window-effects.ts';
@@ -40,8 +46,6 @@ async function asResult<T>(
 }
 
 function createOperations(platform: HostPlatform, launch: Launch): Operations {
-  const { claudeCli, claudeManager, codexManager, codexRewind, loginTerminals, pluginInstaller, rojo } =
-    runtimes;
   return {
     getWsUrl,
     getConfig: () => launch.config,

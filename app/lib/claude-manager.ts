@@ -15,10 +15,10 @@ import {
 } from './claude-distribution.ts';
 import { hasCredentialFile, type SignIn, verifySignIn } from './claude-sign-in.ts';
 import { type DownloadTiming, downloadToFileWithRetry } from './cli-download.ts';
+import type { ReportProgress } from './cli-installs.ts';
 import { readInstalledVersion, saveVersionInfo } from './cli-version.ts';
 import { errorMessage } from './errors.ts';
 import { isGitBashAvailable } from './git-bash.ts';
-import type { ReportProgress } from './runtimes.ts';
 import { shareAnswer } from './shared-answer.ts';
 
 export interface ClaudeOptions extends DistributionOptions {

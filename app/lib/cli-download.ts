@@ -1,6 +1,7 @@
 /** Downloads of the agent CLIs: large files over lines that may be poor. */
+
+import type { ReportProgress } from './cli-installs.ts';
 import { type FileRule, isPassingFailure, type RequestRule, requestFile, withRetries } from './request.ts';
-import type { ReportProgress } from './runtimes.ts';
 
 const DOWNLOAD_ACTIVITY_TIMEOUT_MS = 120_000;
 const DOWNLOAD_MAX_ATTEMPTS = 3;

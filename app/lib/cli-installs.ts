@@ -1,10 +1,11 @@
 /** Installs and updates of the managed CLIs: one install at a time for each, and never two jobs in one CLI's folder. */
-import type { Result } from '../src/js/core/bridge.ts';
+import type { InstallProgress, Result } from '../src/js/core/bridge.ts';
 import { errorMessage } from './errors.ts';
 import { inOrder } from './in-order.ts';
-import type { ReportProgress } from './runtimes.ts';
 
 export type ManagedCli = 'claude' | 'codex';
+
+export type ReportProgress = (progress: InstallProgress) => void;
 
 const installing = new Set<ManagedCli>();
 

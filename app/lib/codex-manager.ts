@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import type { CodexCliStatus } from '../src/js/core/bridge.ts';
 import { explainOutcome, runCommand } from './cli-command.ts';
 import { type DownloadTiming, downloadToFileWithRetry } from './cli-download.ts';
+import type { ReportProgress } from './cli-installs.ts';
 import { changeCliFolder } from './cli-installs.ts';
 import { readInstalledVersion, saveVersionInfo } from './cli-version.ts';
 import { NO_ACCOUNT, readCodexAccountInfo } from './codex-account.ts';
@@ -19,7 +20,6 @@ import {
   releaseRule,
 } from './codex-release.ts';
 import { errorMessage } from './errors.ts';
-import type { ReportProgress } from './runtimes.ts';
 import { shareAnswer } from './shared-answer.ts';
 
 export interface CodexOptions {

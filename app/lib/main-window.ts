@@ -15,7 +15,7 @@ import { logGpuStatus } from './gpu-status.ts';
 import { isWebAddress, openExternal } from './open-external.ts';
 import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addresses.ts';
 import { appendRendererLog, readConsoleMessage } from './renderer-log.ts';
-import { runtimes } from './runtimes.ts';
+import * as rojo from './rojo.ts';
 import { getSetting } from './settings-store.ts';
 import * as updates from './updates.ts';
 import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window-effects.ts';
@@ -118,7 +118,7 @@ export function createMainWindow(): void {
   const window = new platform.BrowserWindow(windowOptions(transparent));
   mainWindow = window;
   updates.setMainWindow(window);
-  runtimes.rojo.setMainWindow(window);
+  rojo.setMainWindow(window);
 
   window.once('ready-to-show', () => {
     if (process.platform === 'win32' && transparent) void applyBackdrop(window);
