@@ -10,6 +10,7 @@ import { highlightLua } from '../ui/lua-highlighter.ts';
 /** Colouring thousands of lines would hold the page. */
 const MAX_HIGHLIGHTED_DIFF_LINES = 300;
 const MAX_NAME_LENGTH = 45;
+const ROWS_IN_CHUNK = 50;
 
 /** What a card shows of an edit, read from a frame or from a timeline. */
 export interface DiffContent {
@@ -86,7 +87,7 @@ export interface DiffCardOptions {
 export function createDiffCard(diff: DiffContent, { expanded, openScript }: DiffCardOptions): HTMLElement {
   const body = el('div', { class: 'inline-diff-body' });
   const showLines = () => {
-    if (!body.hasChildNodes()) body.append(...createRows(diff.lines));
+    if (!body.hasChildNodes()) body.append(...inChunks(createRows(diff.lines)));
   };
   if (expanded) showLines();
   const open = (event: Event) => {
@@ -186,6 +187,14 @@ function createRows(lines: readonly DiffLine[]): HTMLElement[] {
     if (type === 'separator') return el('div', { class: 'diff-row diff-separator' }, '...');
     const code = index < MAX_HIGHLIGHTED_DIFF_LINES ? fromMarkup(highlightLua(content)) : content;
     return createRow(type, lineNum, code);
+  });
+}
+
+/** Of a long script only what is near the view is laid out. */
+function inChunks(rows: readonly HTMLElement[]): HTMLElement[] {
+  return Array.from({ length: Math.ceil(rows.length / ROWS_IN_CHUNK) }, (_, index) => {
+    const chunk = rows.slice(index * ROWS_IN_CHUNK, (index + 1) * ROWS_IN_CHUNK);
+    return el('div', { class: 'diff-chunk', style: { '--rows': String(chunk.length) } }, chunk);
   });
 }
 
