@@ -39,9 +39,16 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
   syncComposerDropdown(): void {}
   closeComposerDropdowns(): void {}
 
+  /** The user's own switch. The account service hears of it last, and until then its older value doesn't count. */
   setUseQuorvexCredits(enabled: boolean): void {
-    this.app.useQuorvexCredits = enabled;
-    this.app.setModelProvider(this.app.modelProvider ?? 'claude');
+    const { app } = this;
+    const isEntering = enabled && !app.isUseQuorvexCreditsEnabled();
+    app.useQuorvexCredits = enabled;
+    app.recordAiModeUserChoice(enabled);
+    if (isEntering) app.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+    this.chooseAutoPlaytest(false);
+    app.setModelProvider(app.modelProvider ?? 'claude');
+    app.settings.syncUseQuorvexCreditsToEdge(enabled);
   }
   applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean {
     if (this.app.hasExplicitAutoPlaytestPreference()) return false;
@@ -52,15 +59,18 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     return true;
   }
   setAutoPlaytest(value: boolean): void {
+    this.chooseAutoPlaytest(value);
+    this.app.syncAutoPlaytestToEdge();
+  }
+  toggleAutoPlaytest(): void {
+    this.setAutoPlaytest(!this.app.autoPlaytest);
+  }
+  private chooseAutoPlaytest(value: boolean): void {
     this.app.autoPlaytest = value;
     this.app.hasAutoPlaytestPreference = true;
     set(KEYS.autoPlaytest, value);
     set(KEYS.autoPlaytestUserSet, true);
     this.app.syncComposerFooterControls();
-    this.app.syncAutoPlaytestToEdge();
-  }
-  toggleAutoPlaytest(): void {
-    this.setAutoPlaytest(!this.app.autoPlaytest);
   }
 }
 
