@@ -37,6 +37,12 @@ export const ELEMENT_IDS = Object.freeze([
   // composer
   'composer-image-previews',
   'input-message',
+  'btn-add-image',
+  'input-image-file',
+  'composer-context-indicator',
+  'composer-context-button',
+  'composer-context-tip-primary',
+  'composer-context-tip-secondary',
   'composer-model-control',
   'composer-model-icon',
   'model-select',

@@ -85,9 +85,11 @@ export interface ContextWindowUsage {
   model?: string;
   source?: string;
   usedTokens: number;
-  maxTokens?: number;
+  /** Null while the size of the window isn't known. */
+  maxTokens?: number | null;
   contextWindow?: number;
-  totalProcessedTokens?: number;
+  /** Null unless it is more than the used tokens. */
+  totalProcessedTokens?: number | null;
   maxOutputTokens?: number;
   compactsAutomatically?: boolean;
   updatedAt?: number;

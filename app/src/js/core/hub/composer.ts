@@ -128,7 +128,7 @@ export interface ComposerImageOperations {
   renderComposerImagePreview(): void;
   addComposerImages(files: Iterable<File>): Promise<void>;
   handleComposerPaste(event: ClipboardEvent): void;
-  handleComposerFileSelection(event: Event): void;
+  handleComposerFileSelection(event: Event): Promise<void>;
 }
 
 export interface PromptDraftOperations {
