@@ -100,7 +100,10 @@ async function benchShell() {
 }
 
 /** Modules that time parts of the page in a browser, each with the function that gives its rows. */
-const PAGE_BENCHES = { 'app/src/js/message-renderer/bench.ts': 'benchTimeline' };
+const PAGE_BENCHES = {
+  'app/src/js/message-renderer/bench.ts': 'benchTimeline',
+  'app/src/js/storage/bench.ts': 'benchStorage',
+};
 
 /** @returns {Promise<Row[]>} */
 async function benchPage() {

@@ -1,9 +1,8 @@
 /** The page's store without a page: what it uses of the hub, and a host that keeps files. */
 import { deleteFile, readFile, writeFile } from '../app/lib/page-files.ts';
-import type { Hub } from '../app/src/js/core/hub.ts';
 import type { Chat, Project } from '../app/src/js/core/records.ts';
-import { StateStore } from '../app/src/js/state-store.ts';
 import { ProjectSyncManager } from '../app/src/js/storage/project-sync-manager.ts';
+import { createTestHub, type TestHub } from '../app/src/js/test-hub.ts';
 
 export interface StorePageOptions {
   userData: string;
@@ -13,10 +12,9 @@ export interface StorePageOptions {
 }
 
 export class StorePage {
-  readonly store = new StateStore();
   readonly manager: ProjectSyncManager;
   readonly secrets: Map<string, string>;
-  private readonly hub: Hub;
+  private readonly hub: TestHub;
 
   private constructor({ userData, helperPort, secrets = new Map(), startWaitMs }: StorePageOptions) {
     Object.assign(globalThis, {
@@ -29,27 +27,15 @@ export class StorePage {
       },
     });
     this.secrets = secrets;
-    const { store } = this;
-    const hub = {
-      store,
-      _projects: [] as Project[],
-      get projects() {
-        return store.get('projects');
-      },
-      set projects(projects) {
-        store.setProjects(projects);
-      },
-      modelProvider: 'codex',
-      selectedModel: 'gpt-6.1-sol',
-      secrets: {
-        persistent: true,
-        get: (name: string) => secrets.get(name) ?? '',
-        set: (name: string, value: string) => secrets.set(name, value),
-      },
-      messageRenderer: { renderStorageSaveStatus() {} },
-      scheduleActiveChatRestore() {},
+    this.hub = createTestHub({ chats: [] });
+    // As start-up finds them.
+    this.store.set('projects', []);
+    this.hub._projects = [];
+    this.hub.secrets = {
+      persistent: true,
+      get: (name) => secrets.get(name) ?? '',
+      set: (name, value) => void secrets.set(name, value),
     };
-    this.hub = hub as unknown as Hub;
     this.manager = new ProjectSyncManager(this.hub);
     if (startWaitMs !== undefined) this.manager.startWaitMs = startWaitMs;
   }
@@ -61,8 +47,12 @@ export class StorePage {
     return page;
   }
 
+  get store(): TestHub['store'] {
+    return this.hub.store;
+  }
+
   get projects(): Project[] {
-    return this.store.get('projects');
+    return this.hub.projects;
   }
 
   /** Its record, read from its file when need be. */

@@ -1,18 +1,12 @@
-/** Times the store's work on the page's thread, with a helper that costs nothing. Runs in Node and in a browser. */
-import type { Chat, Project } from '../core/records.ts';
+/** Times what the store does on the page's thread, with a helper that costs nothing. */
+import type { Project } from '../core/records.ts';
 import type { HelperStorageAdapter, StorageRequest, StorageResult } from '../helper-storage-adapter.ts';
+import type { PageBenchRow } from '../message-renderer/bench.ts';
 import { DurableStore } from './durable-store.ts';
 import { createDefaultProject } from './project-tree.ts';
 import { StorageClient } from './storage-client.ts';
 import { StorePaths } from './store-paths.ts';
 import { testChat } from './test-kit.ts';
-
-export interface StorageBenchRow {
-  name: string;
-  ms: number;
-  /** What a user wouldn't notice. */
-  limitMs: number;
-}
 
 const ROUNDS = 5;
 const STORED_CHATS = 2000;
@@ -82,48 +76,42 @@ async function time(work: () => Promise<unknown>): Promise<{ total: number; hold
 async function median(run: () => Promise<number>): Promise<number> {
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) times.push(await run());
-  return times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)] ?? 0;
+  return times.toSorted((a, b) => a - b)[Math.floor(ROUNDS / 2)] ?? Number.NaN;
 }
 
-function largeChat(): Chat {
+async function benchLargeChat(): Promise<PageBenchRow> {
   const chat = testChat('large', 10_000);
   for (const item of chat.timeline ?? []) {
     Object.assign(item, { content: 'local coins = player:WaitForChild("Coins")\n'.repeat(46) });
   }
-  return chat;
-}
-
-export async function benchStorage(): Promise<StorageBenchRow[]> {
-  const chat = largeChat();
-  const saveHold = await median(async () => {
+  const ours = await median(async () => {
     const store = openStore(new MemoryHelper());
     const [project = createDefaultProject()] = await openTree(store);
     project.chats.push(chat);
     return (await time(() => store.save([project], new Set()))).hold;
   });
+  const inOnePiece = async () => new Blob([JSON.stringify(chat)]);
+  const theirs = await median(async () => (await time(inOnePiece)).hold);
+  return { name: 'longest hold of saving 20 MB', ours, other: 'in one piece', theirs };
+}
 
+async function benchStart(): Promise<PageBenchRow> {
   const helper = new MemoryHelper();
-  const writer = openStore(helper);
-  const projects = await openTree(writer);
+  const store = openStore(helper);
+  const projects = await openTree(store);
   const chats = Array.from({ length: STORED_CHATS }, (_, index) => testChat(`chat-${index}`, 2));
   projects[0]?.chats.push(...chats);
-  await writer.save(projects, new Set());
+  await store.save(projects, new Set());
   const load = (from: MemoryHelper) =>
     median(async () => (await time(() => openTree(openStore(from)))).total);
+  return {
+    name: 'load 2,000 stored chats',
+    ours: await load(helper),
+    other: 'none',
+    theirs: await load(new MemoryHelper()),
+  };
+}
 
-  const oneChange = await median(async () => {
-    const [first] = chats;
-    if (first) first.updatedAt += 1;
-    return (await time(() => writer.save(projects, new Set()))).hold;
-  });
-
-  return [
-    { name: 'save a chat of 20 MB: longest hold of the page', ms: saveHold, limitMs: 50 },
-    {
-      name: `start with ${STORED_CHATS} stored chats, over a start with none`,
-      ms: Math.max(0, (await load(helper)) - (await load(new MemoryHelper()))),
-      limitMs: 100,
-    },
-    { name: `save one of ${STORED_CHATS} chats: longest hold of the page`, ms: oneChange, limitMs: 50 },
-  ];
+export async function benchStorage(): Promise<PageBenchRow[]> {
+  return [await benchLargeChat(), await benchStart()];
 }
