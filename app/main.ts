@@ -24,6 +24,8 @@ import { isWindows11 } from './lib/window-effects.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
 
 const UPDATE_CHECK_DELAY_MS = 2000;
+/** Left to itself, Node tries the next address after 250 ms. On a slow line that would fail every request. */
+const CONNECT_ATTEMPT_MS = 3000;
 /** A helper that has been running answers at once; only a new one needs the long wait. */
 const REOPEN_WAIT = Object.freeze({ maxAttempts: 3, baseDelayMs: 100, maxDelayMs: 400, restartAttempts: 1 });
 
@@ -63,6 +65,7 @@ function preferIpv4(): void {
   try {
     dns.setDefaultResultOrder('ipv4first');
     net.setDefaultAutoSelectFamily(true);
+    net.setDefaultAutoSelectFamilyAttemptTimeout(CONNECT_ATTEMPT_MS);
   } catch (error) {
     console.warn('Could not set network family preferences:', errorMessage(error));
   }
@@ -107,6 +110,8 @@ function initModules(ready: Promise<void>): void {
 }
 
 async function onAppReady(): Promise<void> {
+  // The framework may still report ready after the application was told to end.
+  if (cleanupDone) return;
   const { app } = platform;
   logPlatformState();
   initRuntimes();

@@ -47,7 +47,8 @@ test('a request from anywhere but the page fails before anything happens', async
 test('a failure carries its bare message, whatever its kind', async () => {
   const failure = platform.request('open-external', ['steam://run/1']);
   await expect(failure).rejects.toThrow(/^Addresses with "steam:" are not opened$/);
-  await expect(platform.request('start-rojo', [7])).rejects.toMatchObject({ name: 'Error' });
+  const noPath = platform.request('open-external', ['file:///a%2Fb']);
+  await expect(noPath).rejects.toMatchObject({ name: 'Error' });
 });
 
 test('the page learns the deployment, the user-data folder and the theme', async () => {

@@ -27,11 +27,6 @@ type Operations = {
   ) => ReturnType<BridgeRequests[Method]> | Promise<ReturnType<BridgeRequests[Method]>>;
 };
 
-function text(value: unknown, name: string): string {
-  if (typeof value !== 'string') throw new TypeError(`The ${name} must be a text`);
-  return value;
-}
-
 /** Turns a failure into the result object that the page expects. */
 async function asResult<T>(
   job: () => Promise<T>,
@@ -98,7 +93,8 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
     openClaudeLoginTerminal: () => loginTerminals.openClaudeLoginTerminal(),
     saveApiKeyAuth: (apiKey) =>
       asResult(async () => {
-        await claudeManager.saveApiKey(text(apiKey, 'API key'));
+        if (typeof apiKey !== 'string') throw new Error('The API key must be a text');
+        await claudeManager.saveApiKey(apiKey);
         return { success: true };
       }),
 
@@ -121,7 +117,7 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
 
     installPlugin: () => pluginInstaller.installPlugin(),
     getPluginStatus: () => pluginInstaller.getPluginStatus(),
-    startRojo: (projectDir) => rojo.startRojo(text(projectDir, 'project folder')),
+    startRojo: (projectDir) => rojo.startRojo(projectDir),
     stopRojo: () => rojo.stopRojo(),
     getRojoStatus: () => rojo.getRojoStatus(),
 

@@ -50,8 +50,10 @@ interface HelperTiming {
   killGraceMs: number;
 }
 
+const UNEXPECTED_RESTART_DELAYS_MS = Object.freeze([250, 1000, 3000]);
+
 const HELPER_TIMING: HelperTiming = {
-  restartDelaysMs: [250, 1000, 3000],
+  restartDelaysMs: UNEXPECTED_RESTART_DELAYS_MS,
   healthTimeoutMs: 1500,
   quickHealthTimeoutMs: 750,
   stopGraceMs: 6000,
@@ -178,8 +180,10 @@ async function spawnHelperServer(path: string, signal: AbortSignal): Promise<Chi
       : spawn(path, { env, stdio: ['ignore', 'pipe', 'pipe'] });
   helperServerReady = false;
   attachHelperServerLifecycle(child);
-  child.stdout.on('data', (chunk) => console.log(`[Helper] ${String(chunk).trim()}`));
-  child.stderr.on('data', (chunk) => console.error(`[Helper Error] ${String(chunk).trim()}`));
+  child.stdout.setEncoding('utf8').on('data', (text: string) => console.log(`[Helper] ${text.trim()}`));
+  child.stderr
+    .setEncoding('utf8')
+    .on('data', (text: string) => console.error(`[Helper Error] ${text.trim()}`));
   return child;
 }
 

@@ -61,6 +61,18 @@ test.each(['unreachable', 502, 404] as const)(
   },
 );
 
+test('an app origin that never answers gives way to the shipped page, a slow page does not', async () => {
+  const silent = await open({ isPackaged: true, appPage: 'silent' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(places(silent)).toEqual([APP_PAGE, SHIPPED_PAGE]);
+
+  platform.windows.length = 0;
+  const slow = await open({ isPackaged: true, appPage: 'silent' });
+  slow.webContents.emit('did-navigate', {}, APP_PAGE, 200);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(places(slow)).toEqual([APP_PAGE]);
+});
+
 test('crashes bring the page back once for all that come before it has loaded', async () => {
   const window = await open({ isPackaged: true });
   const crash = () => window.webContents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });

@@ -21,6 +21,8 @@ import * as updates from './updates.ts';
 import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window-effects.ts';
 
 const RECOVERY_DELAY_MS = 500;
+/** An app origin that never answers would otherwise leave the user without any window. */
+const ANSWER_LIMIT_MS = 20_000;
 /** A load that a newer one replaced. */
 const ERR_ABORTED = -3;
 
@@ -34,8 +36,8 @@ let places: PagePlaces;
 
 let mainWindow: HostWindow | null = null;
 let recoveryPending = false;
-/** Ends the wait for the running load when its document turns out to be an error page. */
-let rejectLoad: ((reason: Error) => void) | null = null;
+/** The running load of the remote page, until its document has arrived. */
+let awaitedPage: { reject(reason: Error): void; silence: NodeJS.Timeout } | null = null;
 
 export function init(options: { platform: HostPlatform; launch: Launch }): void {
   ({ platform, launch } = options);
@@ -227,9 +229,10 @@ function recoverFromFailures(contents: HostWebContents): void {
   });
   // To the framework the error page of a server or proxy is a page like any other.
   contents.on('did-navigate', (_event, address, status) => {
+    clearTimeout(awaitedPage?.silence);
     if (status < 400) return;
     failed(status, `HTTP ${status}`, address);
-    rejectLoad?.(new Error(`HTTP ${status}`));
+    awaitedPage?.reject(new Error(`HTTP ${status}`));
   });
 }
 
@@ -237,11 +240,14 @@ function isAborted(error: unknown): boolean {
   return error instanceof Error && 'errno' in error && error.errno === ERR_ABORTED;
 }
 
-async function loadRemotePage(window: HostWindow): Promise<void> {
-  const errorPage = new Promise<never>((_resolve, reject) => {
-    rejectLoad = reject;
+function loadRemotePage(window: HostWindow): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(new Error('The app origin does not answer'));
+    const silence = setTimeout(giveUp, ANSWER_LIMIT_MS);
+    awaitedPage = { reject, silence };
+    const loading = window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`);
+    void loading.then(resolve, reject).finally(() => clearTimeout(silence));
   });
-  await Promise.race([window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`), errorPage]);
 }
 
 async function loadShippedPage(window: HostWindow): Promise<void> {

@@ -70,6 +70,9 @@ test('the plugin is installed with the key of the account and counts as current 
 
   answers['/plugin/version'] = '{"version": "2.5"}';
   expect(await getPluginStatus()).toMatchObject({ latestHash: '2.5', updateAvailable: true });
+  answers['/plugin/version'] = '{}';
+  const nothingNamed = { latestHash: null, latestVersion: null, updateAvailable: false };
+  expect(await getPluginStatus()).toMatchObject(nothingNamed);
   answers['/plugin/version'] = 404;
   expect(Object.keys(await getPluginStatus())).toEqual(['installed', 'localHash', 'localVersion']);
 });

@@ -179,13 +179,9 @@ export async function getPluginStatus(): Promise<PluginStatus> {
   const localHash = hashInstalledPlugin(source, release?.hash);
   const local = { installed: true, localHash, localVersion: localHash };
   if (!release) return local;
-  const { hash, version = hash } = release;
-  return {
-    ...local,
-    ...(hash && { latestHash: hash }),
-    ...(version && { latestVersion: version }),
-    updateAvailable: hash !== undefined && hash !== localHash,
-  };
+  const { hash = null, version = hash } = release;
+  const updateAvailable = hash !== null && hash !== localHash;
+  return { ...local, latestHash: hash, latestVersion: version, updateAvailable };
 }
 
 /** The failure's text and those of its causes. */

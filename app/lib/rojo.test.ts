@@ -108,7 +108,9 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
       error: 'Rojo is not installed or not in PATH',
       details: expect.stringContaining('--- Error Log ---'),
     });
-    expect(await startRojo('')).toMatchObject({ error: 'No project directory specified' });
+    for (const none of ['', undefined]) {
+      expect(await startRojo(none)).toMatchObject({ error: 'No project directory specified' });
+    }
   });
 
   test('that is stopped while it is being prepared never runs', async () => {

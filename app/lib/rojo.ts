@@ -61,9 +61,10 @@ export function getRojoStatus(): RojoStatus {
   return { running: true, projectDir: rojoServer.projectDir };
 }
 
-export async function startRojo(projectDir: string): Promise<RojoStartResult> {
+export async function startRojo(projectDir: unknown): Promise<RojoStartResult> {
   if (rojoServer) return { success: false, error: 'Rojo is already running', running: true };
-  if (!projectDir) return { success: false, error: 'No project directory specified' };
+  if (typeof projectDir !== 'string' || !projectDir)
+    return { success: false, error: 'No project directory specified' };
 
   const server: RojoServer = { projectDir, stopped: false, errorText: '' };
   rojoServer = server;

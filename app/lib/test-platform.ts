@@ -13,8 +13,8 @@ import type {
 
 type WindowOpenHandler = Parameters<HostWebContents['setWindowOpenHandler']>[0];
 
-/** How the page's address answers: a status, or nobody there. */
-export type PageAnswer = number | 'unreachable';
+/** How the page's address answers: a status, not at all, or nobody is there. */
+export type PageAnswer = number | 'silent' | 'unreachable';
 
 export class TestWebContents extends EventEmitter implements HostWebContents {
   mainFrame = { url: 'about:blank' };
@@ -65,6 +65,7 @@ export class TestWindow extends EventEmitter implements HostWindow {
   async loadURL(url: string): Promise<void> {
     this.loads.push(url);
     const answer = this.answerFor(url);
+    if (answer === 'silent') return new Promise(() => {});
     await Promise.resolve();
     if (answer === 'unreachable') {
       this.webContents.emit('did-fail-load', {}, -102, 'ERR_CONNECTION_REFUSED', url, true);

@@ -69,8 +69,8 @@ export interface PluginStatus {
   installed: boolean;
   localHash?: string | null;
   localVersion?: string | null;
-  latestHash?: string;
-  latestVersion?: string;
+  latestHash?: string | null;
+  latestVersion?: string | null;
   updateAvailable?: boolean;
   error?: string;
 }
