@@ -6,6 +6,7 @@ import { KEYS, remove, set } from '../core/storage.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { byId } from '../ui/dom.ts';
 import { showChatScreen, showWelcomeScreen } from '../ui/screens.ts';
+import { ManagedCostRepair } from './managed-cost-repair.ts';
 import { isUntouchedChat } from './new-chat.ts';
 
 function messageInput(): HTMLTextAreaElement {
@@ -16,7 +17,11 @@ export class ChatActivation {
   /** Counts activations: one that waited for its chat's file stops when a newer one has begun. */
   private latest = 0;
 
-  constructor(private readonly app: Hub) {}
+  private readonly costRepair: ManagedCostRepair;
+
+  constructor(private readonly app: Hub) {
+    this.costRepair = new ManagedCostRepair(app);
+  }
 
   async open(chatId: string, projectId?: string): Promise<void> {
     const { app } = this;
@@ -94,6 +99,8 @@ export class ChatActivation {
   private show(chat: Chat, project: Project): void {
     const { app } = this;
     const wasOpen = app.store.get('activeChatId') === chat.id;
+    // A crash in the middle of one has left it running.
+    if (!app.isChatProcessing(chat.id)) app.finalizeCompactionInChat(chat.id);
     this.takeOverSelection(chat);
     app.activeChat = chat;
     app.activeProjectId = project.id;
@@ -114,6 +121,7 @@ export class ChatActivation {
     }
     app.updateQueueIndicator();
     this.fillComposer(chat);
+    void this.costRepair.repair(chat);
   }
 
   /**
@@ -161,6 +169,7 @@ export class ChatActivation {
     app.renderComposerImagePreview();
     app.renderComposerContextUsage(chat);
     app.updateSendButton();
-    input.focus();
+    // A name that is edited in the sidebar keeps the keyboard.
+    if (!app.editingChatId && !app.editingProjectId) input.focus();
   }
 }
