@@ -1,4 +1,5 @@
 /** Reads projects and chats of any earlier version into the records that the page works with. */
+import { migrateLegacyContextWindowActivities } from '../context-window.ts';
 import { isRecord } from '../core/is-record.ts';
 import type { Chat, ProviderId } from '../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../models/diff-storage.ts';
@@ -97,6 +98,7 @@ export function readChat(
     studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
     contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
   };
+  migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
   return { chat, changed: shrinkChat(chat) };
 }
 

@@ -1,9 +1,16 @@
-import type { HelperSettings, ProjectSyncManagerApi } from '../core/hub/chats.ts';
+import type {
+  ChatCommitDescriptor,
+  ChatCommitMetadata,
+  ChatCommitOverrides,
+  HelperSettings,
+  ProjectSyncManagerApi,
+} from '../core/hub/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import type { Chat } from '../core/records.ts';
 import { getRaw, KEYS, set } from '../core/storage.ts';
 import { createHelperStorageAdapter } from '../helper-storage-adapter.ts';
+import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
 import { DurableStore } from './durable-store.ts';
 import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
 import { adoptProjectKeys } from './project-keys.ts';
@@ -178,6 +185,17 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       this.saveToLocal();
     }
     return outcome === 'loaded' || outcome === 'loaded-and-changed';
+  }
+
+  buildChatCommitMetadata(chatId: string, overrides?: ChatCommitOverrides): ChatCommitMetadata | null {
+    return buildChatCommitMetadata(this.hub, chatId, overrides);
+  }
+
+  buildChatSyncDescriptor(
+    chatId: string,
+    overrides?: ChatCommitOverrides,
+  ): Promise<ChatCommitDescriptor | null> {
+    return buildChatSyncDescriptor(this.hub, chatId, overrides);
   }
 
   // ---- the settings that outlive the page's local storage

@@ -27,8 +27,3 @@ export class StorePaths {
     return target.kind === 'manifest' ? this.manifest : this.chat(target.project_id, target.chat_id);
   }
 }
-
-/** Where the site keeps its copy of a chat, ids as they are. */
-export function getChatCommitPath(projectId: string, chatId: string): string {
-  return `projects/${projectId}/chats/${chatId}.json`;
-}

@@ -8,6 +8,26 @@ export interface HelperSettings {
   [field: string]: unknown;
 }
 
+/** What a commit of one chat to the site says about it. */
+export interface ChatCommitMetadata {
+  chatId: string;
+  projectId: string;
+  projectDir: string | null;
+  provider: ProviderId;
+  claudeSessionId: string | null;
+  codexThreadId: string | null;
+  /** Copy of a chat that is no longer in the tree. */
+  deletedChat: Chat | null;
+}
+
+/** A field that is there counts, null included; an empty project or provider doesn't. */
+export type ChatCommitOverrides = Partial<Omit<ChatCommitMetadata, 'provider'>> & { provider?: string };
+
+export interface ChatCommitDescriptor extends Omit<ChatCommitMetadata, 'deletedChat'> {
+  /** Its place in the site's copy of the store, and its JSON text. */
+  quorvex_chat_file: { path: string; content: string };
+}
+
 /** The durable store behind the project tree. */
 export interface ProjectSyncManagerApi {
   /** Saves that failed in a row; 0 after a success. */
@@ -22,6 +42,13 @@ export interface ProjectSyncManagerApi {
   /** Reads a stub's file; false when the chat can't be used. */
   ensureChatLoaded(chat: Chat, projectId: string): Promise<boolean>;
   markChatLocallyDirty(chatId: string): void;
+  /** Null for a chat that is neither in the tree nor given. */
+  buildChatCommitMetadata(chatId: string, overrides?: ChatCommitOverrides): ChatCommitMetadata | null;
+  /** Reads the chat's file when need be; null when it can't be read or is gone. */
+  buildChatSyncDescriptor(
+    chatId: string,
+    overrides?: ChatCommitOverrides,
+  ): Promise<ChatCommitDescriptor | null>;
 }
 
 export interface ProjectManagerApi {
@@ -49,6 +76,10 @@ export interface ProjectManagerApi {
   /** Makes it the active project, whose folder and account key are in force; the open chat stays. */
   setActive(projectId: string): void;
   toggleExpanded(projectId: string): void;
+  /** Opens the project's menu below the anchor, in window coordinates. */
+  showMenu(projectId: string, anchor: Pick<DOMRectReadOnly, 'left' | 'bottom'>): void;
+  /** The pointer holds a folder of the sidebar, or the folders still ease back. */
+  isMovingFolder(): boolean;
   startEditingName(projectId: string): void;
   finishEditingName(projectId: string, name: string): void;
   rename(projectId: string, name: string): void;
