@@ -48,6 +48,7 @@ import { ImagePreview } from './ui/image-preview.ts';
 import { Modals } from './ui/modals.ts';
 import { SettingsNav } from './ui/settings-nav.ts';
 import { Sidebar } from './ui/sidebar.ts';
+import { SidebarHoverCard } from './ui/sidebar-hover-card.ts';
 import { TitlebarTabs } from './ui/titlebar-tabs.ts';
 import { WebSocketManager } from './websocket.ts';
 import { bindAllEvents } from './wiring/index.ts';
@@ -215,7 +216,7 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
     this.settingsNav.bind();
     this.titlebarTabs = new TitlebarTabs(this);
     this.titlebarTabs.bind();
-    this.sidebarHoverCard = new notYet.SidebarHoverCard();
+    this.sidebarHoverCard = new SidebarHoverCard(this);
     this.sidebarHoverCard.bind();
     this.composerDropdowns = new notYet.ComposerDropdowns(this);
     this.composerFooter = new ComposerFooter(this);

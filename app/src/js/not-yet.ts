@@ -3,7 +3,7 @@
  * is built, its class moves into a module of its own and leaves this file.
  */
 import type { PlanModeManagerApi, PlaytestPanelApi } from './core/hub/cards.ts';
-import type { ChatSyncApi, DragDropApi, SidebarHoverCardApi } from './core/hub/chats.ts';
+import type { ChatSyncApi, DragDropApi } from './core/hub/chats.ts';
 import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/hub/composer.ts';
 import type { MessageEditorApi, TaskNotificationManagerApi } from './core/hub/conversation.ts';
 import type { SkillsManagerApi } from './core/hub/settings.ts';
@@ -24,10 +24,6 @@ export class ChatSync implements ChatSyncApi {
   handleApiKeyChange(): void {}
   loadPendingState(): void {}
   async flushPendingWork(): Promise<void> {}
-}
-
-export class SidebarHoverCard implements SidebarHoverCardApi {
-  bind(): void {}
 }
 
 /** The native selects serve until the composer has its pickers. */

@@ -12,6 +12,7 @@ import {
   showNewProjectDialog,
 } from './project-manager/new-project-dialog.ts';
 import { getSortedChats } from './project-manager/project-list.ts';
+import { showProjectMenu } from './project-manager/project-menu.ts';
 import * as settings from './project-manager/project-settings.ts';
 import { ProjectUI } from './project-manager/project-ui.ts';
 import { ProjectSyncManager } from './storage/project-sync-manager.ts';
@@ -49,6 +50,14 @@ export class ProjectManager implements ProjectManagerApi {
 
   renderList(): void {
     this.ui.renderList();
+  }
+
+  isMovingFolder(): boolean {
+    return this.ui.isMovingFolder;
+  }
+
+  showMenu(projectId: string, anchor: Pick<DOMRectReadOnly, 'left' | 'bottom'>): void {
+    showProjectMenu(this.hub, projectId, anchor);
   }
 
   getSortedChats(chats: Chat[]): Chat[] {

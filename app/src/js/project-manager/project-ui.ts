@@ -45,6 +45,10 @@ export class ProjectUI {
     });
   }
 
+  get isMovingFolder(): boolean {
+    return this.input.isMovingFolder;
+  }
+
   renderList(): void {
     const list = findById('chat-list');
     if (!list) return;

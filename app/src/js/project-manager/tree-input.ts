@@ -33,6 +33,10 @@ export class TreeInput {
     return this.sortable?.isDragging ?? false;
   }
 
+  get isMovingFolder(): boolean {
+    return this.sortable !== null && (this.sortable.isPressed || this.sortable.isSettling);
+  }
+
   bind(root: HTMLElement, list: HTMLElement): void {
     if (this.root === root) return;
     this.root = root;
