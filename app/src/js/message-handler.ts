@@ -3,6 +3,7 @@ import type { MessageHandlerApi } from './core/hub/conversation.ts';
 import type { Hub } from './core/hub.ts';
 import { onCommandOutput, onWorkingHint } from './message-handler/activity.ts';
 import {
+  onChatImage,
   onPathMapping,
   onScriptSaveNotice,
   onSkillsNotice,
@@ -19,6 +20,7 @@ import {
 } from './message-handler/playtest.ts';
 import { onAgentText, onEmit, onSubagentText, onThinking } from './message-handler/replies.ts';
 import { onScriptDiff } from './message-handler/script-diff.ts';
+import { onSettingsUpdate } from './message-handler/settings-update.ts';
 import { onSteerAccepted, onSteerRejected } from './message-handler/steer-answers.ts';
 import {
   onContextWindowUsage,
@@ -37,7 +39,7 @@ const HANDLERS: ReadonlyMap<string, FrameHandler> = new Map<DispatchedFrame['typ
   [MSG.USAGE, onContextWindowUsage],
   [MSG.WORKING_HINT, onWorkingHint],
   [MSG.COMMAND_OUTPUT, onCommandOutput],
-  [MSG.SCRIPT_DIFF, onScriptDiff],
+  [MSG.CHAT_IMAGE, onChatImage],
   [MSG.SCRIPT_SAVE_NOTICE, onScriptSaveNotice],
   [MSG.SKILLS_NOTICE, onSkillsNotice],
   [MSG.EMIT, onEmit],
@@ -46,8 +48,10 @@ const HANDLERS: ReadonlyMap<string, FrameHandler> = new Map<DispatchedFrame['typ
   [MSG.STEER_REJECTED, onSteerRejected],
   [MSG.DONE, onDone],
   [MSG.STOPPED, onStopped],
+  [MSG.SCRIPT_DIFF, onScriptDiff],
   [MSG.PATH_MAPPING, onPathMapping],
   [MSG.SOURCECONTROL_STATE, onSourcecontrolState],
+  [MSG.SETTINGS_UPDATE, onSettingsUpdate],
   [MSG.PLAYTEST_EVENT, onPlaytestEvent],
   [MSG.PLAYTEST_SCRIPT, onPlaytestScript],
   [MSG.PLAYTEST_SCRIPT_UPDATE, onPlaytestScriptUpdate],
@@ -60,6 +64,9 @@ const HANDLERS: ReadonlyMap<string, FrameHandler> = new Map<DispatchedFrame['typ
 /** After one of these the helper runs no turn of the chat any more. */
 const TURN_END_CONFIRMATIONS: ReadonlySet<string> = new Set([MSG.DONE, MSG.STOPPED, MSG.ERROR, MSG.DEAD_AIR]);
 
+/** Logs what comes in, by type and size. */
+const DEBUG_WS: boolean = false;
+
 export class MessageHandler implements MessageHandlerApi {
   constructor(private readonly app: Hub) {
     app.store.subscribe('modelSelection', () => {
@@ -71,11 +78,12 @@ export class MessageHandler implements MessageHandlerApi {
   handle(frame: InboundFrame): void {
     const { app } = this;
     const msg: Received<InboundFrame> = frame;
+    if (DEBUG_WS) console.log('Received:', msg.type, `~${JSON.stringify(msg).length} chars`);
     const sessionId = readText(msg.session_id).trim();
     if (sessionId && TURN_END_CONFIRMATIONS.has(msg.type)) {
       app.messageSender.confirmTurnEnded(sessionId);
       if (app.messageSender.consumeLocallyFinishedStop(sessionId, msg)) {
-        console.log(`[STOPPED] Ignoring late ${msg.type} of a turn that was stopped here:`, sessionId);
+        console.log('[STOPPED] Ignoring late stop confirmation for chat already stopped locally:', sessionId);
         return;
       }
     }

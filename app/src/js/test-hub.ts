@@ -146,7 +146,10 @@ function createAnswers(hub: TestHub): Answers {
       resolveResultTarget: (chatId) => ({ panelId: null, chatId }),
       getLatestResultMessage: () => '',
     },
-    composerFooter: { getComposerModelDisplayLabel: (model) => model ?? '' },
+    composerFooter: {
+      getComposerModelDisplayLabel: (model) => model ?? '',
+      refreshModelOptions: async () => {},
+    },
     settings: { refreshActions: async () => null },
     setupFlow: { getHelperSetup: async () => ({ success: false }) },
     skillsManager: {

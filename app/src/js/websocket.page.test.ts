@@ -96,6 +96,8 @@ beforeEach(async () => {
     isPlaytestActive: () => true,
     stopProcessingChat: (chatId: string) => store.stopProcessing(chatId),
     finalizeStatusInChat: step('finalize'),
+    finalizeCompactionInChat: step('compaction'),
+    messageRenderer: { finalizeThinkingInChat: step('thinking') },
     clearPlaytestState: step('playtest'),
     renderMessages: step('render'),
     sendDiscordPresence: step('presence'),
@@ -156,6 +158,8 @@ test('a new connection ends the turns of the last one, then tells the helper wha
   FakeSocket.last.open();
   expect(steps).toEqual([
     'finalize chat-1',
+    'compaction chat-1',
+    'thinking chat-1',
     'unconfirmed chat-1',
     'compacts',
     'stops',

@@ -197,6 +197,8 @@ export class WebSocketManager implements WebSocketManagerApi {
       this.log('ws_clear_processing', { count: abandoned.length });
       for (const chatId of abandoned) {
         app.finalizeStatusInChat(chatId);
+        app.finalizeCompactionInChat(chatId);
+        app.messageRenderer.finalizeThinkingInChat(chatId);
         app.messageSender.markTurnEndUnconfirmed(chatId);
         app.stopProcessingChat(chatId);
       }

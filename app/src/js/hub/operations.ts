@@ -243,8 +243,8 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     this.wsManager?.send(renderStyleMessage(loadRenderStyle()));
   },
   canPrewarmCodexSession(chat) {
-    if (!chat || chat._storageState || !chat.timeline) return false;
-    return !chat.codexThreadId && !chat.claudeSessionId && !chat.hasHistory && chat.timeline.length === 0;
+    if (!chat || chat._storageState || chat.timeline?.length) return false;
+    return !chat.codexThreadId && !chat.claudeSessionId && !chat.hasHistory;
   },
   maybePrewarmActiveCodexSession() {
     const chat = this.activeChat;

@@ -1,13 +1,33 @@
-/** What the helper tells of a chat's scripts and skills: notes under the reply, and records for the turns to come. */
+/** What the helper adds to a chat beside replies: pictures, notes, and records for the turns to come. */
 import { cutText } from '../core/cut-text.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/is-record.ts';
-import type { RawHtmlItem } from '../core/records.ts';
+import { randomId } from '../core/random-id.ts';
+import type { Chat, ImageItem, RawHtmlItem } from '../core/records.ts';
 import type { FrameContext } from './frame-context.ts';
 import { readFields, readText } from './payload.ts';
 
+const MAX_CAPTION_LENGTH = 200;
 const MAX_SAVE_NOTE_LENGTH = 1000;
 const MAX_SKILLS_NOTE_LENGTH = 600;
+
+export function onChatImage(app: Hub, ctx: FrameContext): void {
+  const chat = ctx.getTargetChat();
+  const path = readText(ctx.msg.path).trim();
+  // The frames of an effect belong on a sheet, and there is none yet.
+  if (!chat || !path || ctx.msg.vfx_sheet) return;
+  const timestamp = Date.now();
+  const item: ImageItem = {
+    type: 'image',
+    id: `image-${timestamp}-${randomId(6)}`,
+    timestamp,
+    path,
+    caption: cutText(readText(ctx.msg.caption).trim(), MAX_CAPTION_LENGTH),
+    source: ctx.msg.source === 'blender' ? 'blender' : 'studio',
+  };
+  appendItem(app, chat, item);
+  if (ctx.isOnTargetChat) app.messageRenderer.appendChatImageElement(item);
+}
 
 /** The helper's account of the script edits that it saved to Studio, or failed to save. */
 export function onScriptSaveNotice(app: Hub, ctx: FrameContext): void {
@@ -30,15 +50,19 @@ function addNote(app: Hub, ctx: FrameContext, idPrefix: string, subtype: string,
   const item: RawHtmlItem = {
     type: 'raw_html',
     subtype,
-    id: `${idPrefix}-${timestamp}-${Math.random().toString(36).slice(2, 8)}`,
+    id: `${idPrefix}-${timestamp}-${randomId(6)}`,
     timestamp,
     text,
   };
+  appendItem(app, chat, item);
+  if (ctx.isOnTargetChat) app.messageRenderer.appendRawHtmlElement(item);
+}
+
+function appendItem(app: Hub, chat: Chat, item: ImageItem | RawHtmlItem): void {
   app.ensureTimelineForChat(chat);
   chat.timeline?.push(item);
   app.projectManager.markChatForFullUpdate(chat.id);
   app.saveChats();
-  if (ctx.isOnTargetChat) app.messageRenderer.appendRawHtmlElement(item);
 }
 
 export function onPathMapping(app: Hub, ctx: FrameContext): void {
@@ -48,6 +72,7 @@ export function onPathMapping(app: Hub, ctx: FrameContext): void {
   if (!chat || !localPath || !gamePath) return;
   chat.pathMappings[localPath] = gamePath;
   chat.scriptTypes[gamePath] = readText(ctx.msg.scriptType);
+  console.log('[PATH_MAPPING] Stored:', localPath, gamePath, chat.scriptTypes[gamePath]);
   app.saveChats();
 }
 

@@ -3,15 +3,15 @@ import type { Hub } from '../core/hub.ts';
 import { normalizeThinkingContent } from '../thinking-block.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
-import { hasPlaytestTarget, routeToPlaytest } from './playtest.ts';
+import { hasResolvablePlaytestTarget, LOGGED_CHARACTERS, routeToPlaytest } from './playtest.ts';
 import { closeStatus } from './turn-end.ts';
 
 export function onAgentText(app: Hub, ctx: FrameContext): void {
   const text = readReply(ctx.msg.content, 'text');
   if (!text) return;
-  if (repeatsPlaytestResult(app, ctx, text))
-    console.log('[AGENT_TEXT] Suppressing duplicate playtest result');
-  else addReply(app, ctx, text);
+  if (isDuplicateOfLatestPlaytestResult(app, ctx, text)) {
+    console.log('[AGENT_TEXT] Suppressing duplicate playtest result:', text.slice(0, LOGGED_CHARACTERS));
+  } else addReply(app, ctx, text);
   closeStatus(app, ctx);
 }
 
@@ -47,10 +47,10 @@ function describeContent(content: unknown): string {
   return value === null ? '' : JSON.stringify(value);
 }
 
-function repeatsPlaytestResult(app: Hub, ctx: FrameContext, text: string): boolean {
+function isDuplicateOfLatestPlaytestResult(app: Hub, ctx: FrameContext, text: string): boolean {
   return (
     text.trim() !== '' &&
-    hasPlaytestTarget(app, ctx) &&
+    hasResolvablePlaytestTarget(app, ctx) &&
     app.playtestPanel.getLatestResultMessage(ctx.targetChatId) === text.trim()
   );
 }

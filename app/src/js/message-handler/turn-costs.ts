@@ -46,12 +46,21 @@ export function onQuorvexCreditsCost(app: Hub, ctx: FrameContext): void {
       MANAGED_TURN_COST,
     );
     if (settled) app.settings.applyOptimisticCharge(charge);
-    else console.warn(`Could not attach late managed credits cost to turn ${chargedIndex} of ${chatId}`);
+    else {
+      console.warn('Could not attach late managed credits cost to completed turn:', {
+        session_id: chatId,
+        message_index: chargedIndex,
+        credits_charged: charge,
+      });
+    }
     return;
   }
   if (!isManagedTurn(app, chatId)) {
     if (!app.isUseQuorvexCreditsEnabled()) {
-      console.warn('Ignoring managed credits cost event for non-managed turn:', chatId);
+      console.warn('Ignoring managed credits cost event for non-managed turn:', {
+        session_id: chatId,
+        credits_charged: charge,
+      });
       return;
     }
     app.ensureManagedTurnActionCostMeta(chatId);

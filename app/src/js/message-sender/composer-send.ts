@@ -74,9 +74,13 @@ export class ComposerSend {
     input.value = '';
     app.slashCommandManager.hide();
     app.clearComposerImages(chat.id);
-    if (app.promptStash.delete(chat.id)) app.markPromptStashDirty();
+    this.clearPromptDraft(chat.id);
     app.autoResizeTextarea(input);
     app.updateSendButton();
+  }
+
+  private clearPromptDraft(chatId: string): void {
+    if (this.app.promptStash.delete(chatId)) this.app.markPromptStashDirty();
   }
 
   /** At once when nothing has to be prepared, and never before an earlier send. */

@@ -22,6 +22,12 @@ export function getExecutionSelection(app: Hub, provider: string, model: string)
       };
 }
 
+/** Managed turns all run as Codex; the user sees whose model it is. */
+export function getShownProvider(app: Hub, selection: ExecutionSelection): ProviderId {
+  const { provider, model, displayProvider, useQuorvexCredits } = selection;
+  return useQuorvexCredits ? (app.getProviderForModel(model) ?? displayProvider) : provider;
+}
+
 /** The paid Fast setting of the managed route and the personal one never stand in for each other. */
 export function resolveServiceTier(
   app: Hub,

@@ -75,11 +75,19 @@ export function buildHistory(
     .slice(start)
     .map((item) => candidateOf(item, provider))
     .filter((candidate) => candidate !== null);
-  return start > 0
-    ? selectReconstructionMessages(
-        candidates,
-        MAX_COMPACTED_RECONSTRUCTION_MESSAGES,
-        MAX_COMPACTED_RECONSTRUCTION_USERS,
-      )
-    : selectReconstructionMessages(candidates);
+  const history =
+    start > 0
+      ? selectReconstructionMessages(
+          candidates,
+          MAX_COMPACTED_RECONSTRUCTION_MESSAGES,
+          MAX_COMPACTED_RECONSTRUCTION_USERS,
+        )
+      : selectReconstructionMessages(candidates);
+  if (history.length > 0) {
+    const window = start > 0 ? ' (post-compaction window)' : '';
+    console.log(
+      `[SESSION] Including ${history.length} previous messages for the reconstruction fallback${window}`,
+    );
+  }
+  return history;
 }

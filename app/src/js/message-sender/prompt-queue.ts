@@ -20,9 +20,7 @@ export class PromptQueue {
   add(chatId: string, prompt: NewQueuedPrompt): boolean {
     if (!chatId || (!prompt.content && prompt.images.length === 0)) return false;
     const queue = this.app.messageQueues.get(chatId) ?? [];
-    queue.push({ ...prompt, queuedAt: prompt.queuedAt ?? Date.now() });
-    this.app.messageQueues.set(chatId, queue);
-    this.app.updateQueueIndicator();
+    this.replace(chatId, [...queue, { ...prompt, queuedAt: prompt.queuedAt ?? Date.now() }]);
     return true;
   }
 
@@ -42,7 +40,6 @@ export class PromptQueue {
     const [prompt, ...rest] = (chatId && this.app.messageQueues.get(chatId)) || [];
     if (!chatId || !prompt) return;
     this.replace(chatId, rest);
-    this.app.updateQueueIndicator();
 
     const chat = this.app.chatManager.findById(chatId);
     if (!chat) {
@@ -82,5 +79,6 @@ export class PromptQueue {
   private replace(chatId: string, queue: QueuedPrompt[]): void {
     if (queue.length > 0) this.app.messageQueues.set(chatId, queue);
     else this.app.messageQueues.delete(chatId);
+    this.app.updateQueueIndicator();
   }
 }

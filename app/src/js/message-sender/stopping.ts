@@ -32,6 +32,8 @@ export class Stopping {
       app.messageSender.settleInFlightOp(chatId, null);
       app.stopProcessingChat(chatId);
       app.hideStatus();
+      app.finalizeCompactionInChat(chatId);
+      app.messageRenderer.finalizeThinkingInChat(chatId);
       app.updateSendButton();
       return;
     }

@@ -3,7 +3,12 @@ import type { SkillPromptFields } from '../core/hub/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import type { Chat, ImageAttachment, Project } from '../core/records.ts';
 import { resolveCodexPlaytestExecutionModel } from '../models/model-catalog.ts';
-import { getExecutionSelection, normalizeHistoryModelForProvider, resolveServiceTier } from './execution.ts';
+import {
+  getExecutionSelection,
+  getShownProvider,
+  normalizeHistoryModelForProvider,
+  resolveServiceTier,
+} from './execution.ts';
 import { buildHistory } from './history.ts';
 import { resumeSession } from './session-resume.ts';
 
@@ -46,7 +51,9 @@ export function buildMessageForChat(app: Hub, chat: Chat, request: TurnRequest):
   );
   const { provider, model, useQuorvexCredits } = selection;
   // The composer shows what the visible chat really runs on.
-  if (app.store.get('activeChatId') === chat.id && app.selectedModel !== model) app.selectedModel = model;
+  if (app.store.get('activeChatId') === chat.id && app.selectedModel !== model) {
+    app.selectModel(getShownProvider(app, selection), model);
+  }
 
   const lastProvider = app.normalizeModelProvider(execution.historyProvider ?? (chat.provider || provider));
   const historyProvider = useQuorvexCredits && lastProvider === 'quorvex' ? 'codex' : lastProvider;
@@ -61,6 +68,8 @@ export function buildMessageForChat(app: Hub, chat: Chat, request: TurnRequest):
     modelChanged: execution.modelChanged ?? false,
   });
   const history = messageIndex > 1 ? buildHistory(chat, provider) : [];
+  const rewind = request.rewind && provider !== 'quorvex';
+  if (rewind) console.log('[SESSION] Including the rewind flag');
 
   return {
     prompt: request.prompt,
@@ -87,6 +96,6 @@ export function buildMessageForChat(app: Hub, chat: Chat, request: TurnRequest):
     custom_prompt: customPromptFor(app, chat, project),
     ...skillsFieldsFor(app, chat),
     messages: history.length > 0 ? history : undefined,
-    rewind: request.rewind && provider !== 'quorvex' ? true : undefined,
+    rewind: rewind || undefined,
   };
 }

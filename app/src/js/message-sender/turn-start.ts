@@ -6,7 +6,7 @@ import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../core/reco
 import { isSteerItem } from '../message-meta.ts';
 import { findSlashCommand } from '../slash-commands.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
-import { describeExecution, getExecutionSelection } from './execution.ts';
+import { describeExecution, getExecutionSelection, getShownProvider } from './execution.ts';
 import { describeImageOnlyPrompt } from './history.ts';
 import type { ManagedRuntime } from './managed-runtime.ts';
 import { dropOutdatedSessions } from './session-resume.ts';
@@ -47,10 +47,10 @@ export class TurnStart {
     const selection = this.selectExecution(chat, options);
     const execution = describeExecution(app, chat, selection);
 
-    if (!isInTimeline && kind === 'turn') this.showPrompt(content, chat, images, options);
-    this.markRunning(chat, options.submittedAt);
-    if (isInTimeline && kind === 'turn') this.openTurnWithLastPrompt(chat);
-
+    if (kind === 'turn') {
+      if (isInTimeline) this.openTurnWithLastPrompt(chat);
+      else this.showPrompt(content, chat, images, options);
+    }
     const frame = buildMessageForChat(app, chat, {
       prompt: kind === 'compact' ? '/compact' : prompt,
       messageIndex: chat.timeline?.filter(isPrompt).length ?? 0,
@@ -59,6 +59,7 @@ export class TurnStart {
       rewind: this.turns.of(chat.id).rewindWanted,
     });
     this.noteExecution(chat, selection, execution.providerChanged ?? false);
+    this.markRunning(chat, options.submittedAt);
     if (!selection.useQuorvexCredits) {
       if (kind === 'turn') this.showThinking(chat);
       return this.write(chat, kind, frame);
@@ -90,6 +91,7 @@ export class TurnStart {
     const { app } = this;
     // No turn runs here, so a playtest of this chat is one whose end was never reported.
     if (app.isPlaytestActive() && app.store.get('activePlaytestChatId') === chat.id) {
+      console.log('[SEND] Clearing stale playtestActive flag');
       app.clearPlaytestState('stale panel in send');
     }
     app.ensureTimelineForChat(chat);
@@ -152,10 +154,8 @@ export class TurnStart {
   }
 
   private noteExecution(chat: Chat, selection: ExecutionSelection, providerChanged: boolean): void {
-    const { provider, model, displayProvider, useQuorvexCredits } = selection;
-    const shownProvider = useQuorvexCredits
-      ? (this.app.getProviderForModel(model) ?? displayProvider)
-      : provider;
+    const { provider, model } = selection;
+    const shownProvider = getShownProvider(this.app, selection);
     dropOutdatedSessions(chat, provider, providerChanged);
     if (chat.provider !== shownProvider || chat.model !== model) {
       chat.provider = shownProvider;
