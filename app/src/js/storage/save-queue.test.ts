@@ -53,7 +53,7 @@ test('a failed save is tried again, later each time, until one succeeds', async 
   expect(flushes).toEqual([0, 10_000, 30_000, 60_000, 90_000]);
   expect(queue.failureCount).toBe(5);
   outcome = true;
-  expect(await Promise.all([queue.saveNow(), vi.advanceTimersByTimeAsync(0)])).toEqual([true, undefined]);
+  expect(await queue.saveNow()).toBe(true);
   await vi.advanceTimersByTimeAsync(95_000);
   expect([flushes.length, queue.failureCount]).toEqual([6, 0]);
 });
