@@ -1,5 +1,6 @@
 /** The MCP servers that the user gives the agent: which records count, and how the helper is told of them. */
 import type { SetupResult } from './core/hub/setup.ts';
+import { isRecord } from './core/is-record.ts';
 import { getJSON, KEYS } from './core/storage.ts';
 import type { McpServer, SetMcpServersFrame } from './protocol/frames.ts';
 
@@ -18,12 +19,9 @@ const HTTP_TYPES: ReadonlySet<string> = new Set([
   'remote',
 ]);
 
-type Fields = ReadonlyMap<string, unknown>;
+type Fields = Readonly<Record<string, unknown>>;
 
-function fieldsOf(value: unknown): Fields {
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
-  return new Map(isRecord ? Object.entries(value) : []);
-}
+const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 function trimmed(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
@@ -41,7 +39,7 @@ export function normalizeServerName(name: unknown): string {
 
 /** Environment entries and headers. A line break or "=" in a key would start another entry. */
 function textMap(value: unknown): Record<string, string> | undefined {
-  const entries = [...fieldsOf(value)]
+  const entries = Object.entries(fieldsOf(value))
     .filter(([, text]) => text !== null && text !== undefined)
     .map(([key, text]) => [key.trim(), String(text)] as const)
     .filter(([key]) => key && !/[\r\n=]/.test(key));
@@ -49,34 +47,34 @@ function textMap(value: unknown): Record<string, string> | undefined {
 }
 
 function isHttp(fields: Fields): boolean {
-  const type = trimmed(fields.get('type')).toLowerCase();
-  return HTTP_TYPES.has(type) || (!type && Boolean(fields.get('url')) && !fields.get('command'));
+  const type = trimmed(fields.type).toLowerCase();
+  return HTTP_TYPES.has(type) || (!type && Boolean(fields.url) && !fields.command);
 }
 
 /** Null for a record that can't be used. */
 export function normalizeMcpServer(value: unknown): McpServer | null {
   const fields = fieldsOf(value);
-  const isObsidian = trimmed(fields.get('preset')).toLowerCase() === OBSIDIAN_PRESET;
-  const name = normalizeServerName(fields.get('name')) || (isObsidian ? OBSIDIAN_PRESET : '');
+  const isObsidian = trimmed(fields.preset).toLowerCase() === OBSIDIAN_PRESET;
+  const name = normalizeServerName(fields.name) || (isObsidian ? OBSIDIAN_PRESET : '');
   if (!name || RESERVED_NAMES.has(name)) return null;
-  const enabled = fields.get('enabled') !== false;
+  const enabled = fields.enabled !== false;
 
   if (isObsidian) {
-    const vaultPath = trimmed(fields.get('vault_path'));
+    const vaultPath = trimmed(fields.vault_path);
     if (!vaultPath) return null;
-    const readOnly = fields.get('read_only') === true;
+    const readOnly = fields.read_only === true;
     return { name, enabled, preset: OBSIDIAN_PRESET, vault_path: vaultPath, read_only: readOnly };
   }
   if (isHttp(fields)) {
-    const url = trimmed(fields.get('url'));
+    const url = trimmed(fields.url);
     if (!/^https?:\/\//i.test(url)) return null;
-    const headers = textMap(fields.get('headers'));
+    const headers = textMap(fields.headers);
     return { name, enabled, type: 'http', url, ...(headers && { headers }) };
   }
-  const command = trimmed(fields.get('command'));
+  const command = trimmed(fields.command);
   if (!command) return null;
-  const args = fields.get('args');
-  const env = textMap(fields.get('env'));
+  const args = fields.args;
+  const env = textMap(fields.env);
   return {
     name,
     enabled,

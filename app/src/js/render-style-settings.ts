@@ -1,4 +1,5 @@
 /** The default look of the item icons that the agent renders. The helper is told only what differs from the style. */
+import { isRecord } from './core/is-record.ts';
 import { getJSON, KEYS } from './core/storage.ts';
 import type { RenderStyle as RenderStyleOverrides, SetRenderStyleFrame } from './protocol/frames.ts';
 
@@ -54,12 +55,12 @@ export function presetRenderStyle(name: string | null): RenderStyle {
 }
 
 export function normalizeRenderStyle(value: unknown): RenderStyle {
-  const stored = new Map<string, unknown>(typeof value === 'object' && value ? Object.entries(value) : []);
-  const style = presetRenderStyle(plain(stored.get('style')));
-  const lighting = plain(stored.get('lighting'));
+  const stored = isRecord(value) ? value : {};
+  const style = presetRenderStyle(plain(stored.style));
+  const lighting = plain(stored.lighting);
   style.lighting = RENDER_STYLE_LIGHTINGS.find((known) => known === lighting) ?? '';
   for (const toggle of RENDER_STYLE_TOGGLES) {
-    const chosen = stored.get(toggle);
+    const chosen = stored[toggle];
     if (typeof chosen === 'boolean') style[toggle] = chosen;
   }
   return style;

@@ -123,19 +123,38 @@ export function createCompactionElement(item: CompactionItem): HTMLElement {
       class: `message assistant message-status message-compaction ${isRunning ? 'status-active' : 'status-done'}`,
       dataset: { compactionId: item.id, timelineItemId: item.id },
     },
+    createProgressContent({
+      title,
+      state: isRunning ? item.progressLabel || known : 'Done',
+      bar: createProgressBar('Conversation compaction progress', percent),
+      detail: item.detail || (isRunning ? ACTIVE_DETAIL : DONE_DETAIL),
+      isRunning,
+    }),
+  );
+}
+
+interface LongStep {
+  title: string;
+  /** How far it is, in a word. */
+  state: string;
+  bar: HTMLElement;
+  detail: string;
+  isRunning: boolean;
+}
+
+export function createProgressContent({ title, state, bar, detail, isRunning }: LongStep): HTMLElement {
+  return el(
+    'div',
+    { class: 'message-content compaction-content' },
     el(
       'div',
-      { class: 'message-content compaction-content' },
-      el(
-        'div',
-        { class: 'compaction-row' },
-        isRunning && createSpinner(),
-        el('span', { class: 'status-text compaction-title' }, title),
-        el('span', { class: 'compaction-percent' }, isRunning ? item.progressLabel || known : 'Done'),
-      ),
-      createProgressBar('Conversation compaction progress', percent),
-      el('div', { class: 'compaction-detail' }, item.detail || (isRunning ? ACTIVE_DETAIL : DONE_DETAIL)),
+      { class: 'compaction-row' },
+      isRunning && createSpinner(),
+      el('span', { class: 'status-text compaction-title' }, title),
+      el('span', { class: 'compaction-percent' }, state),
     ),
+    bar,
+    el('div', { class: 'compaction-detail' }, detail),
   );
 }
 

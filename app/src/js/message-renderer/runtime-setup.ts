@@ -1,25 +1,39 @@
 /** The row of a chat whose turn waits until the runtime of the managed route is installed. */
 import type { Hub } from '../core/hub.ts';
+import { isRecord } from '../core/is-record.ts';
 import type { Chat, StatusItem } from '../core/records.ts';
-import { createSpinner } from '../status-manager/live-row.ts';
 import { nextStatusId } from '../status-manager/status-ids.ts';
 import { el } from '../ui/dom.ts';
-import { clampPercent, createProgressBar } from './compaction.ts';
+import { clampPercent, createProgressBar, createProgressContent } from './compaction.ts';
 import { appendLive, findTagged, isOnScreen, messageList } from './message-list.ts';
 import { saveChangedChat } from './saved-changes.ts';
 import { addToTimeline } from './timeline-writer.ts';
 
 const LABEL = 'Setting up Quorvex runtime...';
 const SIZE_SEPARATOR = ' · ';
+const BYTES_PER_MEGABYTE = 1024 * 1024;
+
+const PHASES: ReadonlyMap<unknown, string> = new Map([
+  ['retrying', 'reconnecting...'],
+  ['verifying', 'verifying...'],
+  ['validating', 'verifying...'],
+  ['installing', 'installing...'],
+  ['complete', '100%'],
+]);
 
 export function isRuntimeSetup(item: StatusItem): boolean {
   return String(item.text).startsWith(LABEL);
 }
 
-export function beginRuntimeSetup(app: Hub, chat: Chat, detail: string): StatusItem | null {
+export function beginRuntimeSetup(app: Hub, chat: Chat): StatusItem | null {
   const item = addToTimeline(
     app,
-    { type: 'status', id: nextStatusId(), text: `${LABEL} ${detail}`, finalized: false },
+    {
+      type: 'status',
+      id: nextStatusId(),
+      text: `${LABEL} ${formatManagedRuntimeSetupProgress(null)}`,
+      finalized: false,
+    },
     chat,
   );
   if (item?.type !== 'status') return null;
@@ -28,10 +42,11 @@ export function beginRuntimeSetup(app: Hub, chat: Chat, detail: string): StatusI
 }
 
 /** Not worth a save of the chat. */
-export function updateRuntimeSetup(app: Hub, chatId: string, item: StatusItem, detail: string): void {
-  item.text = `${LABEL} ${detail}`;
+export function updateRuntimeSetup(app: Hub, chatId: string, item: StatusItem, report: unknown): void {
+  const progress = formatManagedRuntimeSetupProgress(report);
+  item.text = `${LABEL} ${progress}`;
   const row = isOnScreen(app, chatId) && findRow(item);
-  if (row) showDetail(row, detail);
+  if (row) showProgress(row, progress);
 }
 
 export function removeRuntimeSetup(app: Hub, chatId: string, item: StatusItem): void {
@@ -43,28 +58,18 @@ export function removeRuntimeSetup(app: Hub, chatId: string, item: StatusItem): 
 }
 
 export function createRuntimeSetupElement(item: StatusItem): HTMLElement {
-  const row = el(
+  return el(
     'div',
     {
       class: 'message assistant message-status message-compaction quorvex-runtime-setup status-active',
       dataset: { timelineStatusId: item.id },
     },
-    el(
-      'div',
-      { class: 'message-content compaction-content' },
-      el(
-        'div',
-        { class: 'compaction-row' },
-        createSpinner(),
-        el('span', { class: 'status-text compaction-title' }, LABEL),
-        el('span', { class: 'compaction-percent' }),
-      ),
-      createProgressBar('', null),
-      el('div', { class: 'compaction-detail' }),
-    ),
+    createProgressContent({
+      title: LABEL,
+      isRunning: true,
+      ...describe(item.text.slice(LABEL.length).trim()),
+    }),
   );
-  showDetail(row, item.text.slice(LABEL.length).trim());
-  return row;
 }
 
 function findRow(item: StatusItem): HTMLElement | null {
@@ -72,22 +77,40 @@ function findRow(item: StatusItem): HTMLElement | null {
   return list && findTagged(list, 'data-timeline-status-id', item.id);
 }
 
-/** The spinner stays: a new one would begin its turn anew with each report. */
-function showDetail(row: HTMLElement, detail: string): void {
-  const percent = parseManagedRuntimeSetupPercent(detail);
-  const [, size] = detail.split(SIZE_SEPARATOR);
-  const texts = {
-    '.compaction-percent': percent === null ? detail || 'Working' : `${Math.round(percent)}%`,
-    '.compaction-detail': size
+function describe(progress: string) {
+  const percent = parseManagedRuntimeSetupPercent(progress);
+  const [, size] = progress.split(SIZE_SEPARATOR);
+  return {
+    state: percent === null ? progress || 'Working' : `${Math.round(percent)}%`,
+    bar: createProgressBar('Quorvex runtime setup progress', percent),
+    detail: size
       ? `Installing the local runtime used by Quorvex Credits (${size}). This only needs to happen once; an interrupted download resumes.`
       : 'Installing the local runtime used by Quorvex Credits. This only needs to happen once.',
   };
-  for (const [part, text] of Object.entries(texts)) row.querySelector(part)?.replaceChildren(text);
-  row
-    .querySelector('.compaction-progress-bar')
-    ?.replaceWith(createProgressBar('Quorvex runtime setup progress', percent));
 }
 
-export function parseManagedRuntimeSetupPercent(detail: string): number | null {
-  return clampPercent(/(\d+(?:\.\d+)?)\s*%/.exec(detail)?.[1]);
+/** The spinner stays: a new one would begin its turn anew with each report. */
+function showProgress(row: HTMLElement, progress: string): void {
+  const { state, bar, detail } = describe(progress);
+  row.querySelector('.compaction-percent')?.replaceChildren(state);
+  row.querySelector('.compaction-progress-bar')?.replaceWith(bar);
+  row.querySelector('.compaction-detail')?.replaceChildren(detail);
+}
+
+/** The host and the helper report in forms of their own. */
+export function formatManagedRuntimeSetupProgress(report: unknown): string {
+  const { percent, downloadedBytes, totalBytes, status } = isRecord(report) ? report : {};
+  if (!isFiniteNumber(percent)) return PHASES.get(status) ?? 'starting...';
+  const done = `${Math.round(Math.min(100, Math.max(0, percent)))}%`;
+  if (!isFiniteNumber(downloadedBytes) || !isFiniteNumber(totalBytes) || totalBytes <= 0) return done;
+  const megabytes = (bytes: number) => Math.round(bytes / BYTES_PER_MEGABYTE);
+  return `${done}${SIZE_SEPARATOR}${megabytes(downloadedBytes)} of ${megabytes(totalBytes)} MB`;
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}
+
+export function parseManagedRuntimeSetupPercent(progress: string): number | null {
+  return clampPercent(/(\d+(?:\.\d+)?)\s*%/.exec(progress)?.[1]);
 }

@@ -1,6 +1,5 @@
 /** Managed turns run on a Codex runtime of the application's own. The first that misses it has it installed for all. */
 import type { Hub } from '../core/hub.ts';
-import { isRecord } from '../core/is-record.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 import type { Chat, StatusItem } from '../core/records.ts';
 import {
@@ -8,31 +7,6 @@ import {
   removeRuntimeSetup,
   updateRuntimeSetup,
 } from '../message-renderer/runtime-setup.ts';
-
-const BYTES_PER_MEGABYTE = 1024 * 1024;
-
-const PHASES: ReadonlyMap<unknown, string> = new Map([
-  ['retrying', 'reconnecting...'],
-  ['verifying', 'verifying...'],
-  ['validating', 'verifying...'],
-  ['installing', 'installing...'],
-  ['complete', '100%'],
-]);
-const STARTING = 'starting...';
-
-/** The host and the helper report in forms of their own. */
-export function formatManagedRuntimeSetupProgress(progress: unknown): string {
-  const { percent, downloadedBytes, totalBytes, status } = isRecord(progress) ? progress : {};
-  if (!isFiniteNumber(percent)) return PHASES.get(status) ?? STARTING;
-  const done = `${Math.round(Math.min(100, Math.max(0, percent)))}%`;
-  if (!isFiniteNumber(downloadedBytes) || !isFiniteNumber(totalBytes) || totalBytes <= 0) return done;
-  const megabytes = (bytes: number) => Math.round(bytes / BYTES_PER_MEGABYTE);
-  return `${done} · ${megabytes(downloadedBytes)} of ${megabytes(totalBytes)} MB`;
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value);
-}
 
 async function isInstalled(bridge: OfferedBridge): Promise<boolean> {
   try {
@@ -64,12 +38,11 @@ export class ManagedRuntime {
 
   /** Of the host's installer or of the helper's. */
   handleManagedRuntimeInstallProgress(progress: unknown): void {
-    const detail = formatManagedRuntimeSetupProgress(progress);
-    for (const [row, chatId] of this.rows) updateRuntimeSetup(this.app, chatId, row, detail);
+    for (const [row, chatId] of this.rows) updateRuntimeSetup(this.app, chatId, row, progress);
   }
 
   private async setUpFor(chat: Chat, turn: AbortSignal, bridge: OfferedBridge): Promise<void> {
-    const row = beginRuntimeSetup(this.app, chat, STARTING);
+    const row = beginRuntimeSetup(this.app, chat);
     if (row) this.rows.set(row, chat.id);
     const removeRow = () => {
       if (row && this.rows.delete(row)) removeRuntimeSetup(this.app, chat.id, row);

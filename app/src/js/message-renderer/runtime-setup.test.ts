@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseManagedRuntimeSetupPercent } from '../message-renderer/runtime-setup.ts';
-import { formatManagedRuntimeSetupProgress } from './managed-runtime.ts';
+import { formatManagedRuntimeSetupProgress, parseManagedRuntimeSetupPercent } from './runtime-setup.ts';
 
 const sizes = { downloadedBytes: 12_582_912, totalBytes: 31_457_280 };
 
