@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { TimelineItem } from '../core/records.ts';
 import { buildChatPreview } from './chat-preview.ts';
-import { readChat } from './chat-records.ts';
+import { normalizeChatForRuntime } from './chat-records.ts';
 
 const selection = { provider: 'codex', model: 'gpt-6.1-sol' } as const;
 
@@ -16,14 +16,14 @@ test('a chat of an early version is completed, made smaller once, and keeps what
     _future: 1,
     _sidebarPreviewText: 'Old preview',
   };
-  const { chat, changed } = readChat('chat-1', stored, selection);
+  const { chat, changed } = normalizeChatForRuntime('chat-1', stored, selection);
   expect(changed).toBe(true);
   expect(chat).toMatchObject({ id: 'chat-1', title: 'Old', ...selection, pathMappings: {}, _future: 1 });
   expect(chat.timeline).toEqual([expect.objectContaining({ v: 2 }), { type: 'hologram' }]);
   expect(chat.activities).toMatchObject([{ payload: { usedTokens: 5, provider: 'codex' } }]);
   expect(chat.diffs).toHaveLength(199);
   expect(chat).not.toHaveProperty('_sidebarPreviewText');
-  expect(readChat('chat-1', { ...chat }, selection)).toEqual({ chat, changed: false });
+  expect(normalizeChatForRuntime('chat-1', { ...chat }, selection)).toEqual({ chat, changed: false });
 });
 
 const base = { id: 'i', timestamp: 1 };

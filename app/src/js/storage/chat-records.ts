@@ -79,7 +79,7 @@ export function createStorageStubChat(
  * A whole chat as it was stored, with everything that this version doesn't know. `changed` says that it got smaller and
  * should be written anew.
  */
-export function readChat(
+export function normalizeChatForRuntime(
   id: string,
   stored: Fields,
   selection: CurrentSelection,

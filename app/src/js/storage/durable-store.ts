@@ -2,12 +2,12 @@
 import type { HelperSettings } from '../core/hub/chats.ts';
 import { isRecord } from '../core/is-record.ts';
 import type { Chat, Project } from '../core/records.ts';
-import { flush } from './flush.ts';
+import { writeStorageSnapshot } from './flush.ts';
 import { encodeJson } from './json-writer.ts';
 import { EMPTY_STORE, type KnownStore, storeOfTree } from './known-store.ts';
 import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
 import { fillChat, type LoadedChat } from './load-chat.ts';
-import { type LoadedTree, loadStoredTree } from './load-tree.ts';
+import { type LoadedTree, loadFromStorage } from './load-tree.ts';
 import { mergeStoredTree } from './merge-tree.ts';
 import type { TreeContext } from './project-tree.ts';
 import type { HostFiles, StorageClient } from './storage-client.ts';
@@ -22,18 +22,18 @@ export interface SaveResult {
 }
 
 export class DurableStore {
-  largestChatLength = 0;
+  lastFlushLargestChatChars = 0;
   /** Until the stored manifest has been read and merged, nothing replaces it. */
   treeIsKnown = false;
 
   private known: KnownStore = EMPTY_STORE;
   /** The store was damaged and hasn't been written anew since. */
-  private recoveryPending = false;
-  private recoveryObserved = false;
+  private storageRecoveryPending = false;
+  private storageRecoveryObserved = false;
   private damagedManifest: string | undefined;
   private localStorageIsSource = false;
   private legacyFileIsGone = false;
-  private readonly chatLoads = new Map<string, Promise<LoadedChat>>();
+  private readonly hydratingChats = new Map<string, Promise<LoadedChat>>();
 
   constructor(
     private readonly client: StorageClient,
@@ -46,7 +46,7 @@ export class DurableStore {
   async readTree(): Promise<LoadedTree> {
     const { client, files, context } = this;
     for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
-      const tree = await loadStoredTree({ client, files, context });
+      const tree = await loadFromStorage({ client, files, context });
       if (tree) return tree;
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
@@ -65,23 +65,23 @@ export class DurableStore {
     }
     this.localStorageIsSource = tree.source === 'local-storage';
     this.damagedManifest = tree.damagedManifest;
-    this.recoveryPending ||= tree.recovered;
-    this.recoveryObserved ||= tree.recovered;
+    this.storageRecoveryPending ||= tree.recovered;
+    this.storageRecoveryObserved ||= tree.recovered;
     this.treeIsKnown = true;
     return projects;
   }
 
   async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<SaveResult> {
-    const result = await flush(this.client, this.paths, {
+    const result = await writeStorageSnapshot(this.client, this.paths, {
       projects,
       dirtyChatIds,
-      everything: this.recoveryPending,
-      mayDelete: !this.recoveryPending,
+      everything: this.storageRecoveryPending,
+      mayDelete: !this.storageRecoveryPending,
       known: this.known,
       mayReplaceManifest: () => this.mayReplaceManifest(),
     });
     this.known = result.known;
-    this.largestChatLength = result.largestChatLength;
+    this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
     if (result.committed) await this.cleanUp();
     return result;
@@ -90,25 +90,25 @@ export class DurableStore {
   /** One read for each file, however many ask for the chat. */
   async loadChat(chat: Chat, projectId: string): Promise<LoadedChat> {
     const path = this.paths.chat(projectId, chat.id);
-    const running = this.chatLoads.get(path);
+    const running = this.hydratingChats.get(path);
     if (running) return running;
     const load = this.client
-      .read({ kind: 'chat', project_id: projectId, chat_id: chat.id })
+      .readStorageFile({ kind: 'chat', project_id: projectId, chat_id: chat.id })
       .then((read) => fillChat(chat, read, path, this.context.selection()))
-      .finally(() => this.chatLoads.delete(path));
-    this.chatLoads.set(path, load);
+      .finally(() => this.hydratingChats.delete(path));
+    this.hydratingChats.set(path, load);
     return load;
   }
 
   /** The helper has deleted the chat already, so no save needs to. */
-  forgetChat(projectId: string, chatId: string): void {
+  removeDeletedChatReference(projectId: string, chatId: string): void {
     const chats = new Map(this.known.chats);
     chats.delete(this.paths.chat(projectId, chatId));
     this.known = { ...this.known, chats, manifest: null };
   }
 
   async loadSettings(): Promise<HelperSettings | null> {
-    const answer = await this.client.ask('load', { kind: 'settings' });
+    const answer = await this.client.tryHelperStorage('load', { kind: 'settings' });
     if (answer?.success && isRecord(answer.content)) return answer.content;
     return answer?.status === 'missing' ? {} : null;
   }
@@ -143,7 +143,7 @@ export class DurableStore {
     this.legacyFileIsGone ||= await deleteLegacyProjectsFile(this.files, this.paths.legacy);
     if (this.localStorageIsSource) forgetLocalStorageTree();
     this.localStorageIsSource = false;
-    this.recoveryPending = false;
-    if (!this.recoveryObserved) void this.client.requestSweep();
+    this.storageRecoveryPending = false;
+    if (!this.storageRecoveryObserved) void this.client.requestStorageSweep();
   }
 }

@@ -26,7 +26,7 @@ export interface FlushResult {
   failedChatIds: readonly string[];
   /** Someone else wrote the manifest since this page knew it. */
   manifestIsStale: boolean;
-  largestChatLength: number;
+  lastFlushLargestChatChars: number;
 }
 
 interface Entry {
@@ -35,7 +35,7 @@ interface Entry {
   chat: Chat;
 }
 
-export async function flush(
+export async function writeStorageSnapshot(
   client: StorageClient,
   paths: StorePaths,
   request: FlushRequest,
@@ -57,7 +57,7 @@ export async function flush(
   const chats = new Map<string, KnownChat>();
   const failedChatIds: string[] = [];
   const slices = new WorkSlices();
-  let largestChatLength = 0;
+  let lastFlushLargestChatChars = 0;
 
   for (const { path, target, chat } of entries) {
     if (slices.isOver) await slices.next();
@@ -70,13 +70,13 @@ export async function flush(
       const mayHaveChanged =
         request.everything || request.dirtyChatIds.has(chat.id) || before.fingerprint !== fingerprint;
       if (!mayHaveChanged) continue;
-      const { json, hash, length } = await serializeChatForStorage(chat, slices);
-      largestChatLength = Math.max(largestChatLength, length);
-      if (hash !== before.hash) {
-        const written = await client.commit(target, json);
+      const { chatJson, chatHash, length } = await serializeChatForStorage(chat, slices);
+      lastFlushLargestChatChars = Math.max(lastFlushLargestChatChars, length);
+      if (chatHash !== before.hash) {
+        const written = await client.commitWithRecovery(target, chatJson);
         if (!written.success) throw new Error(written.error);
       }
-      chats.set(path, { target, hash, fingerprint });
+      chats.set(path, { target, hash: chatHash, fingerprint });
     } catch (error) {
       console.error('[STORAGE] Chat write failed:', path, error);
       failedChatIds.push(chat.id);
@@ -85,11 +85,11 @@ export async function flush(
     }
   }
 
-  const result = { failedChatIds, largestChatLength };
+  const result = { failedChatIds, lastFlushLargestChatChars };
   const stale = [...known.chats].filter(([path]) => !chats.has(path));
   if (manifest !== known.manifest) {
     const written = (await request.mayReplaceManifest())
-      ? await client.commit({ kind: 'manifest' }, encodeJson(manifest))
+      ? await client.commitWithRecovery({ kind: 'manifest' }, encodeJson(manifest))
       : null;
     if (!written?.success) {
       if (written) console.error('[STORAGE] Manifest write failed:', written.error);
@@ -116,7 +116,7 @@ export async function flush(
 }
 
 async function deleteStaleChat(client: StorageClient, path: string, { target }: KnownChat): Promise<boolean> {
-  const result = await client.delete(target);
+  const result = await client.deleteStorageFile(target);
   if (!result.success) console.error('[STORAGE] Failed to delete stale chat file:', path, result.error);
   return result.success;
 }

@@ -23,7 +23,7 @@ export function encodeJson(text: string): JsonBytes {
 export class JsonWriter {
   /** In UTF-16 units. */
   length = 0;
-  private hash = EMPTY_TEXT_HASH;
+  private hashState = EMPTY_TEXT_HASH;
   private readonly full: Uint8Array<ArrayBuffer>[] = [];
   private segment = new Uint8Array(FIRST_SEGMENT_BYTES);
   private filled = 0;
@@ -34,7 +34,7 @@ export class JsonWriter {
     this.length += text.length;
     for (let start = 0; start < text.length; start += HASH_CHUNK_LENGTH) {
       const chunk = text.length > HASH_CHUNK_LENGTH ? text.slice(start, start + HASH_CHUNK_LENGTH) : text;
-      this.hash = hashStringInto(this.hash, chunk);
+      this.hashState = hashStringInto(this.hashState, chunk);
       if (this.slices.isOver) await this.slices.next();
     }
     for (let rest = text; rest; ) {
@@ -49,9 +49,12 @@ export class JsonWriter {
     }
   }
 
-  finish(): { json: JsonBytes; hash: string; length: number } {
-    const json = [...this.full, this.segment.subarray(0, this.filled)];
-    return { json, hash: this.hash.toString(16), length: this.length };
+  get hash(): string {
+    return this.hashState.toString(16);
+  }
+
+  finish(): JsonBytes {
+    return [...this.full, this.segment.subarray(0, this.filled)];
   }
 }
 

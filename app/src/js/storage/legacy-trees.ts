@@ -1,7 +1,7 @@
 /** Trees that earlier versions left: one file with everything, and the page's local storage. */
 import type { Project } from '../core/records.ts';
 import { getJSON, KEYS, remove, setJSON } from '../core/storage.ts';
-import { readProjects, type TreeContext } from './project-tree.ts';
+import { normalizeProjectsForRuntime, type TreeContext } from './project-tree.ts';
 import type { HostFiles } from './storage-client.ts';
 
 export interface LegacyTree {
@@ -30,7 +30,7 @@ export async function loadLegacyProjectsFile(
     const stored: unknown = JSON.parse(file.content);
     if (!Array.isArray(stored)) return null;
     console.log('[STORAGE] Loaded legacy projects.json for migration');
-    const projects = readProjects(stored, context);
+    const projects = normalizeProjectsForRuntime(stored, context);
     return { projects, hadLegacyData: holdsChats(projects) };
   } catch (error) {
     console.error('[STORAGE] Failed to load legacy projects.json:', error);
@@ -42,11 +42,11 @@ export async function loadLegacyProjectsFile(
 export function loadFromLocalStorage(context: TreeContext): LegacyTree {
   const stored = getJSON(KEYS.projects, null);
   if (Array.isArray(stored)) {
-    const projects = readProjects(stored, context);
+    const projects = normalizeProjectsForRuntime(stored, context);
     return { projects, hadLegacyData: projects.length > 1 || holdsChats(projects) };
   }
   const chats = getJSON(KEYS.chats, []);
-  const projects = readProjects([{ id: 'default', createdAt: 0, chats }], context);
+  const projects = normalizeProjectsForRuntime([{ id: 'default', createdAt: 0, chats }], context);
   return { projects, hadLegacyData: holdsChats(projects) };
 }
 

@@ -1,6 +1,6 @@
 /** Reads the file of a chat that the manifest only refers to, into the record that everyone already holds. */
 import type { Chat } from '../core/records.ts';
-import { type CurrentSelection, readChat } from './chat-records.ts';
+import { type CurrentSelection, normalizeChatForRuntime } from './chat-records.ts';
 import type { StorageRead } from './storage-client.ts';
 
 const UNREADABLE = 'Chat data could not be read. Restore a backup before editing this chat.';
@@ -18,12 +18,13 @@ export function fillChat(
     return 'deleted';
   }
   if (read.state !== 'found') {
-    console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath);
+    const reason = read.state === 'missing' ? 'File not found' : read.error;
+    console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath, reason);
     chat._storageState = 'error';
     chat._storageError = UNREADABLE;
     return 'unreadable';
   }
-  const loaded = readChat(chat.id, read.content, selection);
+  const loaded = normalizeChatForRuntime(chat.id, read.content, selection);
   // What a running turn has added while the file was read.
   const added = chat.timeline ?? [];
   loaded.chat.timeline?.push(...added);

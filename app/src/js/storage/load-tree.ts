@@ -1,8 +1,8 @@
 /** Finds the user's projects at start: in the store, in its backups, or where earlier versions kept them. */
 import type { Chat, Project } from '../core/records.ts';
-import { readChat } from './chat-records.ts';
+import { normalizeChatForRuntime } from './chat-records.ts';
 import { loadFromLocalStorage, loadLegacyProjectsFile } from './legacy-trees.ts';
-import { readManifest, type TreeContext } from './project-tree.ts';
+import { projectsFromStorageManifest, type TreeContext } from './project-tree.ts';
 import type { HostFiles, StorageClient } from './storage-client.ts';
 
 export interface LoadedTree {
@@ -21,9 +21,9 @@ export interface TreeSources {
 }
 
 /** Null while the stored manifest can't be read. Nothing else may stand in for it: it may well be whole. */
-export async function loadStoredTree(sources: TreeSources): Promise<LoadedTree | null> {
+export async function loadFromStorage(sources: TreeSources): Promise<LoadedTree | null> {
   const { client, context } = sources;
-  const read = await client.read({ kind: 'manifest' });
+  const read = await client.readStorageFile({ kind: 'manifest' });
   if (read.state === 'missing') return loadLegacyTree(sources, { recovered: false });
   if (read.state === 'unreadable') {
     console.error('[STORAGE] Failed to read split storage:', read.error);
@@ -31,7 +31,7 @@ export async function loadStoredTree(sources: TreeSources): Promise<LoadedTree |
     return read.text === undefined ? null : recoverTree(sources, read.text);
   }
   try {
-    const projects = readManifest(read.content, context);
+    const projects = projectsFromStorageManifest(read.content, context);
     console.log(`[STORAGE] Loaded split storage: ${projects.length} projects`);
     return { projects, source: 'store', recovered: read.recovered };
   } catch (error) {
@@ -46,7 +46,7 @@ async function recoverTree(sources: TreeSources, damagedManifest: string): Promi
   try {
     const backup = context.paths && (await files.readFile?.(`${context.paths.manifest}.bak`));
     if (backup?.success && backup.content) {
-      const projects = readManifest(JSON.parse(backup.content), context);
+      const projects = projectsFromStorageManifest(JSON.parse(backup.content), context);
       if (projects.some(({ chats }) => chats.length > 0)) {
         console.error('[STORAGE][RECOVERY] Recovered split storage from manifest.json.bak');
         return { projects, source: 'store', recovered: true, damagedManifest };
@@ -80,10 +80,10 @@ async function preferStoredChats({ client, context }: TreeSources, projects: Pro
   for (const project of projects) {
     const kept: Chat[] = [];
     for (const chat of project.chats) {
-      const read = await client.read({ kind: 'chat', project_id: project.id, chat_id: chat.id });
+      const read = await client.readStorageFile({ kind: 'chat', project_id: project.id, chat_id: chat.id });
       if (read.state === 'missing' && read.deleted) continue;
       const isNewer = read.state === 'found' && Number(read.content.updatedAt) >= chat.updatedAt;
-      kept.push(isNewer ? readChat(chat.id, read.content, context.selection()).chat : chat);
+      kept.push(isNewer ? normalizeChatForRuntime(chat.id, read.content, context.selection()).chat : chat);
     }
     project.chats = kept;
   }

@@ -40,7 +40,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   constructor(private readonly hub: Hub) {
     this.saves = new SaveQueue({
-      largestChatLength: () => this.durable?.largestChatLength ?? 0,
+      lastFlushLargestChatChars: () => this.durable?.lastFlushLargestChatChars ?? 0,
       // The tree always has its built-in project; without it, start-up hasn't put the loaded tree in place.
       isReady: () => hub.projects.length > 0,
       flush: () => this.flush(),
@@ -102,7 +102,10 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     adoptProjectKeys(projects, hub.secrets);
     if (tree.damagedManifest !== undefined && tree.source !== 'store') {
       console.error('[STORAGE][RECOVERY] Refusing to overwrite an unquarantined corrupt manifest');
-    } else if (isLate || tree.source === 'file' || tree.source === 'local-storage') {
+    } else if (tree.source === 'file' || tree.source === 'local-storage') {
+      console.log(`[STORAGE] Migrating ${projects.length} projects to split storage...`);
+      this.saveToLocal();
+    } else if (isLate) {
       this.saveToLocal();
     }
     if (!isLate) {
@@ -159,10 +162,9 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     try {
       const result = await durable.save(hub.projects, dirtyChatIds);
       committed = result.committed;
-      if (!committed) {
-        console.warn(
-          `[STORAGE] Flush committed with ${result.failedChatIds.length} failed chat write(s); will retry`,
-        );
+      const failures = result.failedChatIds.length;
+      if (failures > 0) {
+        console.warn(`[STORAGE] Flush committed with ${failures} failed chat write(s); will retry`);
       }
     } catch (error) {
       console.error('[STORAGE] Filesystem write error:', error);
@@ -180,7 +182,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const outcome = (await this.durable?.loadChat(chat, projectId)) ?? 'unreadable';
     if (outcome === 'loaded-and-changed') this.markChatLocallyDirty(chat.id);
     if (outcome === 'deleted') {
-      this.durable?.forgetChat(projectId, chat.id);
+      this.durable?.removeDeletedChatReference(projectId, chat.id);
       this.hub.store.removeChat(chat.id);
       this.saveToLocal();
     }

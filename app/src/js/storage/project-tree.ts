@@ -5,7 +5,7 @@ import { buildChatPreview } from './chat-preview.ts';
 import {
   type CurrentSelection,
   createStorageStubChat,
-  readChat,
+  normalizeChatForRuntime,
   text,
   textOrNull,
   time,
@@ -63,15 +63,15 @@ function chatReference(chat: Chat, file: string) {
 }
 
 /** Throws for anything but a manifest of this form. */
-export function readManifest(manifest: unknown, context: TreeContext): Project[] {
+export function projectsFromStorageManifest(manifest: unknown, context: TreeContext): Project[] {
   if (!isRecord(manifest) || manifest.version !== 2 || !Array.isArray(manifest.projects)) {
     throw new Error('Split manifest missing or invalid version');
   }
-  return readProjects(manifest.projects, context);
+  return normalizeProjectsForRuntime(manifest.projects, context);
 }
 
 /** A project list of any version, completed by the built-in project. */
-export function readProjects(stored: readonly unknown[], context: TreeContext): Project[] {
+export function normalizeProjectsForRuntime(stored: readonly unknown[], context: TreeContext): Project[] {
   const projects = stored.filter(isRecord).map((project) => readProject(project, context));
   if (!projects.some(({ id }) => id === 'default')) projects.unshift(createDefaultProject());
   return projects;
@@ -103,7 +103,7 @@ function readChats(projectId: string, stored: Fields, context: TreeContext): Cha
     if (chat._storageState) {
       return readStub(projectId, { ...chat, previewText: chat._sidebarPreviewText }, context);
     }
-    const read = readChat(text(chat.id, 'unknown'), chat, context.selection());
+    const read = normalizeChatForRuntime(text(chat.id, 'unknown'), chat, context.selection());
     if (read.changed) context.markDirty(read.chat.id);
     return read.chat;
   });

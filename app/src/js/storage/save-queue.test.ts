@@ -12,7 +12,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   [flushes, flushMs, outcome, isReady] = [[], 0, true, true];
   queue = new SaveQueue({
-    largestChatLength: () => 0,
+    lastFlushLargestChatChars: () => 0,
     isReady: () => isReady,
     onChange() {},
     async flush() {

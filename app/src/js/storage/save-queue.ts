@@ -6,8 +6,8 @@ const LONGEST_SAVE_DELAY_MS = 2000;
 const CHARS_PER_DELAY_MS = 5000;
 
 /** A chat is written whole, so a large one that is being streamed into is written less often. */
-export function saveDelayFor(largestChatLength: number): number {
-  const cost = Math.round(largestChatLength / CHARS_PER_DELAY_MS);
+export function saveDelayFor(lastFlushLargestChatChars: number): number {
+  const cost = Math.round(lastFlushLargestChatChars / CHARS_PER_DELAY_MS);
   return Math.min(LONGEST_SAVE_DELAY_MS, Math.max(SHORTEST_SAVE_DELAY_MS, cost));
 }
 
@@ -19,7 +19,7 @@ type Timer = ReturnType<typeof setTimeout>;
 
 export interface SaveQueueOptions {
   /** Length of the largest chat written last. */
-  largestChatLength: () => number;
+  lastFlushLargestChatChars: () => number;
   /** False holds the saves back. */
   isReady: () => boolean;
   /** Null for a save that isn't to be tried again. */
@@ -32,9 +32,9 @@ export class SaveQueue {
   /** Failures in a row. */
   failureCount = 0;
   private running: Promise<unknown> | null = null;
-  private requestedMeanwhile = false;
-  private saveTimer: Timer | null = null;
-  private retryTimer: Timer | null = null;
+  private saveToStorageQueued = false;
+  private localSaveTimer: Timer | null = null;
+  private localSaveRetryTimer: Timer | null = null;
 
   constructor(private readonly options: SaveQueueOptions) {}
 
@@ -44,16 +44,16 @@ export class SaveQueue {
 
   /** Never moves the deadline of a save that is already due, or a steady stream of changes would put it off for ever. */
   request(): void {
-    this.saveTimer ??= setTimeout(() => {
-      this.saveTimer = null;
+    this.localSaveTimer ??= setTimeout(() => {
+      this.localSaveTimer = null;
       void this.save();
-    }, saveDelayFor(this.options.largestChatLength()));
+    }, saveDelayFor(this.options.lastFlushLargestChatChars()));
   }
 
   /** True when everything is saved, and also when a running save will be followed by another. */
   async save(): Promise<boolean> {
     if (this.running) {
-      this.requestedMeanwhile = true;
+      this.saveToStorageQueued = true;
       return true;
     }
     if (!this.options.isReady()) {
@@ -70,8 +70,8 @@ export class SaveQueue {
     this.running = null;
     this.note(saved);
     this.options.onChange();
-    if (this.requestedMeanwhile) {
-      this.requestedMeanwhile = false;
+    if (this.saveToStorageQueued) {
+      this.saveToStorageQueued = false;
       this.request();
     }
     return saved === true;
@@ -95,14 +95,14 @@ export class SaveQueue {
     }
     if (saved !== false) return;
     this.failureCount += 1;
-    this.retryTimer ??= setTimeout(() => {
-      this.retryTimer = null;
+    this.localSaveRetryTimer ??= setTimeout(() => {
+      this.localSaveRetryTimer = null;
       void this.save();
     }, retryDelayAfter(this.failureCount));
   }
 
   private cancelRetry(): void {
-    if (this.retryTimer) clearTimeout(this.retryTimer);
-    this.retryTimer = null;
+    if (this.localSaveRetryTimer) clearTimeout(this.localSaveRetryTimer);
+    this.localSaveRetryTimer = null;
   }
 }

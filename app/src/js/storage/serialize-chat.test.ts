@@ -9,9 +9,9 @@ import { WorkSlices } from './work-slices.ts';
 const hashOf = (text: string) => hashStringInto(EMPTY_TEXT_HASH, text).toString(16);
 
 async function serialize(chat: Chat) {
-  const { json, hash, length } = await serializeChatForStorage(chat, new WorkSlices());
-  const text = await (await toBlob(json)).text();
-  expect([hashOf(text), text.length]).toEqual([hash, length]);
+  const { chatJson, chatHash, length } = await serializeChatForStorage(chat, new WorkSlices());
+  const text = await (await toBlob(chatJson)).text();
+  expect([hashOf(text), text.length]).toEqual([chatHash, length]);
   return text;
 }
 

@@ -1,9 +1,16 @@
 /** The text of a chat's file, its hash, and a cheap fingerprint that tells whether an unmarked chat may have changed. */
 import type { Chat } from '../core/records.ts';
-import { JsonWriter } from './json-writer.ts';
+import { type JsonBytes, JsonWriter } from './json-writer.ts';
 import type { WorkSlices } from './work-slices.ts';
 
-const LONG_TIMELINE_ITEMS = 64;
+const CHUNKED_SERIALIZE_MIN_TIMELINE_ITEMS = 64;
+
+export interface SerializedChat {
+  chatJson: JsonBytes;
+  chatHash: string;
+  /** In UTF-16 units. */
+  length: number;
+}
 
 /** A copy without what only lives in memory. */
 export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
@@ -16,10 +23,7 @@ export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
  * Lists go entry by entry, so that the page has its turns. Items that arrive meanwhile are left for the next save. The
  * revision isn't part of the text: whoever commits it puts the next one in, and a chat must not seem changed by that.
  */
-export async function serializeChatForStorage(
-  chat: Chat,
-  slices: WorkSlices,
-): Promise<ReturnType<JsonWriter['finish']>> {
+export async function serializeChatForStorage(chat: Chat, slices: WorkSlices): Promise<SerializedChat> {
   const writer = new JsonWriter(slices);
   let separator = '{';
   for (const [name, value] of storedFields(chat)) {
@@ -36,14 +40,14 @@ export async function serializeChatForStorage(
     await writer.add(']');
   }
   await writer.add('}');
-  return writer.finish();
+  return { chatJson: writer.finish(), chatHash: writer.hash, length: writer.length };
 }
 
 /** What goes into the file, lists as they are now. A long timeline stands last, where a reader finds the rest first. */
 function storedFields(chat: Chat): [string, unknown][] {
   const { storageRevision, ...stored } = sanitizeChatForStorage(chat);
   const { timeline, ...rest } = stored;
-  const isLong = (timeline?.length ?? 0) >= LONG_TIMELINE_ITEMS;
+  const isLong = (timeline?.length ?? 0) >= CHUNKED_SERIALIZE_MIN_TIMELINE_ITEMS;
   return Object.entries(isLong ? { ...rest, timeline } : stored)
     .filter(([, value]) => value !== undefined)
     .map(([name, value]) => [name, Array.isArray(value) ? [...value] : value]);

@@ -35,7 +35,7 @@ afterEach(() => {
 });
 
 async function save(): Promise<boolean> {
-  const result = client.commit({ kind: 'manifest' }, encodeJson('{"a":1}'));
+  const result = client.commitWithRecovery({ kind: 'manifest' }, encodeJson('{"a":1}'));
   await vi.advanceTimersByTimeAsync(2000);
   return (await result).success;
 }
