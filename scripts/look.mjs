@@ -9,13 +9,34 @@ const FOLDER = resolve(import.meta.dirname, '..', 'look');
 const WINDOW = { width: 1200, height: 800 };
 const SMALLEST_WINDOW = { width: 800, height: 600 };
 
+/** @typedef {import('puppeteer-core').Page} Page */
+
+/** Sends a prompt in a new chat. @param {Page} page @param {string} prompt */
+async function ask(page, prompt) {
+  await page.click('#btn-new-chat');
+  await page.type('#input-message', prompt);
+  await page.keyboard.press('Enter');
+}
+
+/** @param {Page} page @param {string} title the send button's, which tells whether a turn runs */
+const waitForSendButton = (page, title) =>
+  page.waitForFunction(`document.getElementById('btn-send').title === ${JSON.stringify(title)}`);
+
+/** @param {Page} page */
+async function showConversation(page) {
+  await ask(page, 'Add a coin counter above the lanterns');
+  await waitForSendButton(page, 'Send message');
+}
+
 /**
  * Each state starts from the freshly loaded page; `show` brings it about.
- * @type {Record<string, { size?: typeof WINDOW, show?(page: import('puppeteer-core').Page): Promise<unknown> }>}
+ * @type {Record<string, { size?: typeof WINDOW, show?(page: Page): Promise<unknown> }>}
  */
 const STATES = {
   start: {},
-  'start-small': { size: SMALLEST_WINDOW },
+  'new-chat': { show: (page) => page.click('#btn-new-chat') },
+  conversation: { show: showConversation },
+  'conversation-small': { size: SMALLEST_WINDOW, show: showConversation },
   settings: { show: (page) => page.click('#btn-settings') },
   'settings-small': { size: SMALLEST_WINDOW, show: (page) => page.click('#btn-settings') },
 };
@@ -40,13 +61,16 @@ const application = startApplication({
   env: { QUORVEX_DEV_ACCOUNT_KEY: peers.accountKey },
 });
 const page = await application.page();
+// Nothing is caught halfway.
+await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
 await mkdir(FOLDER, { recursive: true });
 
 for (const [name, { size = WINDOW, show }] of Object.entries(STATES)) {
   if (wanted.length > 0 && !wanted.includes(name)) continue;
   await page.setViewport(size);
-  await page.reload({ waitUntil: 'networkidle2' });
+  await page.reload();
   try {
+    await page.waitForFunction('globalThis.app?.wsManager.state === "open"');
     await show?.(page);
     await page.evaluate(
       'Promise.allSettled(document.getAnimations().map((animation) => animation.finished))',
