@@ -26,14 +26,13 @@ export class ManagedRuntime {
     shellBridge()?.onCodexInstallProgress((progress) => this.handleManagedRuntimeInstallProgress(progress));
   }
 
-  /** Rejects with what the user is told, or because the turn has ended meanwhile. */
+  /** Rejects with what the user is told. */
   async ensureManagedCodexRuntimeReady(chat: Chat, turn: AbortSignal): Promise<void> {
     const bridge = shellBridge();
     if (!bridge?.getCodexCliStatus || !bridge.installCodexCli) {
       throw new Error('Quorvex runtime setup is unavailable. Please restart Quorvex Studio and try again.');
     }
     if (!(await isInstalled(bridge)) && !turn.aborted) await this.setUpFor(chat, turn, bridge);
-    turn.throwIfAborted();
   }
 
   /** Of the host's installer or of the helper's. */

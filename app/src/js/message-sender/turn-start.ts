@@ -21,6 +21,10 @@ function isPrompt(item: TimelineItem): item is UserItem {
   return item.type === 'user';
 }
 
+function readSetupFailure(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Quorvex runtime setup failed. Please try again.';
+}
+
 export class TurnStart {
   constructor(
     private readonly app: Hub,
@@ -60,10 +64,7 @@ export class TurnStart {
     });
     this.noteExecution(chat, selection, execution.providerChanged ?? false);
     this.markRunning(chat, options.submittedAt);
-    if (!selection.useQuorvexCredits) {
-      if (kind === 'turn') this.showThinking(chat);
-      return this.write(chat, kind, frame);
-    }
+    if (!selection.useQuorvexCredits) return this.write(chat, kind, frame);
     app.quorvexHarness.warmParser();
     void this.writeWhenRuntimeIsReady(chat, kind, frame);
     return true;
@@ -141,10 +142,6 @@ export class TurnStart {
     app.beginTurnActionCost(chat.id);
   }
 
-  private showThinking(chat: Chat): void {
-    if (this.isOnScreen(chat)) this.app.showStatus('Thinking');
-  }
-
   /** A steer that the helper turned away is sent as a request of its own: from now on it opens a turn. */
   private openTurnWithLastPrompt(chat: Chat): void {
     const last = chat.timeline?.findLast(isPrompt);
@@ -180,18 +177,13 @@ export class TurnStart {
     const record = this.turns.of(chat.id);
     const wait = new AbortController();
     record.runtimeWait = wait;
-    try {
-      await this.runtime.ensureManagedCodexRuntimeReady(chat, wait.signal);
-    } catch (error) {
-      if (wait.signal.aborted) return;
-      record.runtimeWait = null;
-      const reason = error instanceof Error && error.message;
-      this.failUnsent(chat, reason || 'Quorvex runtime setup failed. Please try again.');
-      return;
-    }
+    const failure = await this.runtime
+      .ensureManagedCodexRuntimeReady(chat, wait.signal)
+      .then(() => null, readSetupFailure);
+    if (wait.signal.aborted || !this.app.chatManager.findById(chat.id)) return;
     record.runtimeWait = null;
-    if (kind === 'turn') this.showThinking(chat);
-    this.write(chat, kind, frame);
+    if (failure) this.failUnsent(chat, failure);
+    else this.write(chat, kind, frame);
   }
 
   private write(chat: Chat, kind: SentOperation['kind'], frame: UnsentTurn): boolean {
@@ -220,13 +212,17 @@ export class TurnStart {
     record.lastSent = operation;
     record.compactsCodex = kind === 'compact' && frame.provider === 'codex';
     record.rewindWanted = false;
-    if (kind === 'compact') this.showCompaction(chat);
+    this.showActivity(chat, kind);
     return true;
   }
 
-  private showCompaction(chat: Chat): void {
-    this.closeStatus(chat);
-    this.app.beginCompactionInChat(chat.id);
+  private showActivity(chat: Chat, kind: SentOperation['kind']): void {
+    if (kind === 'compact') {
+      this.closeStatus(chat);
+      this.app.beginCompactionInChat(chat.id);
+    } else if (this.isOnScreen(chat)) {
+      this.app.showStatus('Thinking');
+    }
   }
 
   /** The prompt stays in the timeline, with the reason why nobody answers it. */
