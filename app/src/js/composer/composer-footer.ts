@@ -3,7 +3,7 @@ import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import type { ProviderId } from '../core/records.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
-import { byId, el, fromMarkup } from '../ui/dom.ts';
+import { byId, el, findById, fromMarkup } from '../ui/dom.ts';
 import { getProviderMarkSvg } from '../ui/provider-marks.ts';
 import { keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
 
@@ -76,7 +76,9 @@ export class ComposerFooter implements ComposerFooterApi {
     const retired = signedIn && keptRetiredModel(signedIn, selected);
 
     const isEmpty = offered.length === 0 && !retired;
-    this.fillModelSelect(offered, retired, { isEmpty, addMore: !managed });
+    // The entry leads to the provider screen.
+    const addMore = !managed && findById('setup-install-screen') !== null;
+    this.fillModelSelect(offered, retired, { isEmpty, addMore });
     if (isEmpty) {
       this.syncComposerFooterControls();
       return;

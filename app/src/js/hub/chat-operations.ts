@@ -90,7 +90,8 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
   },
   returnToLoginScreen(provider, { forceProviderAuth = false, openLogin = false } = {}) {
     this.closeSettings();
-    hideMainScreens();
+    // Without a setup screen to take its place, the chat stays.
+    if (findById('setup-install-screen')) hideMainScreens();
     const target = this.normalizeModelProvider(
       provider ?? this.getChatProvider(this.activeChat, this.modelProvider ?? ''),
     );
