@@ -11,6 +11,7 @@ import { type Application, startApplication } from './application.ts';
 const say = (text: string) => ({ send: { type: 'agent_text', content: JSON.stringify({ text }) } });
 
 const switches: HelperSwitches = {
+  pace: 50,
   turns: [
     {
       prompt: 'coin counter',
@@ -30,7 +31,7 @@ beforeAll(async () => {
   userData = await mkdtemp(join(tmpdir(), 'quorvex-conversation-'));
   const switchFile = join(userData, 'switches.json');
   await writeFile(switchFile, JSON.stringify(switches));
-  peers = await startPeers({ userData });
+  peers = await startPeers({ userData, installClis: false });
   application = startApplication({
     userData,
     services: peers.services,
@@ -60,6 +61,22 @@ const waitForText = (text: string) =>
 
 const waitForButton = (title: string) =>
   page.waitForFunction(`document.getElementById('btn-send').title === ${JSON.stringify(title)}`);
+
+test('the first prompt on Quorvex Credits has the runtime installed, and is answered', async () => {
+  const isInstalled = () =>
+    page.evaluate('shellBridge.getCodexCliStatus().then((status) => status.installed)');
+  expect(await isInstalled()).toBe(false);
+  await page.click('#btn-new-chat');
+  await send('a gem');
+  await waitForText('Gems too.');
+  expect(await isInstalled()).toBe(true);
+});
+
+test('the own subscription stays chosen although the account says otherwise', async () => {
+  await page.evaluate('app.setUseQuorvexCredits(false)');
+  await page.evaluate('app.settings.refreshActions()');
+  expect(await page.evaluate('app.useQuorvexCredits')).toBe(false);
+});
 
 test('a prompt is answered, steered and followed by the one that waited', async () => {
   await page.click('#btn-new-chat');
