@@ -73,7 +73,8 @@ for (const [name, { size = WINDOW, show }] of Object.entries(STATES)) {
     await page.waitForFunction('globalThis.app?.wsManager.state === "open"');
     await show?.(page);
     await page.evaluate(
-      'Promise.allSettled(document.getAnimations().map((animation) => animation.finished))',
+      // Those that follow a scroll position never end.
+      'Promise.allSettled(document.getAnimations().map((a) => a.timeline === document.timeline && a.finished))',
     );
     await page.screenshot({ path: join(FOLDER, `${name}.png`) });
     console.log(`look/${name}.png`);
