@@ -17,7 +17,11 @@ export function onAgentText(app: Hub, ctx: FrameContext): void {
 
 export function onSubagentText(app: Hub, ctx: FrameContext): void {
   const text = readReply(ctx.msg.content, 'text');
-  if (!text || routeToPlaytest(app, ctx, text)) return;
+  if (!text) return;
+  if (routeToPlaytest(app, ctx, text)) {
+    console.log('[SUBAGENT_TEXT] Routing to playtest panel:', text.slice(0, LOGGED_CHARACTERS));
+    return;
+  }
   addReply(app, ctx, text);
   closeStatus(app, ctx);
 }
@@ -28,7 +32,9 @@ export function onEmit(app: Hub, ctx: FrameContext): void {
   if (!text) return;
   if (ctx.targetChatId) app.finalizeCompactionInChat(ctx.targetChatId);
   const chat = ctx.getTargetChat();
-  if (!routeToPlaytest(app, ctx, text) && chat) {
+  if (routeToPlaytest(app, ctx, text)) {
+    console.log('[EMIT] Playtest active - routing to playtest panel');
+  } else if (chat) {
     app.addEmitMessageToChat({ message: text }, chat);
     app.planModeManager.handleAssistantOutput(chat.id, text);
   }

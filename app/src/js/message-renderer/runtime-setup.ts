@@ -25,7 +25,7 @@ export function isRuntimeSetup(item: StatusItem): boolean {
   return String(item.text).startsWith(LABEL);
 }
 
-export function beginRuntimeSetup(app: Hub, chat: Chat): StatusItem | null {
+export function showManagedRuntimeSetupStatus(app: Hub, chat: Chat): StatusItem | null {
   const item = addToTimeline(
     app,
     {
@@ -42,14 +42,19 @@ export function beginRuntimeSetup(app: Hub, chat: Chat): StatusItem | null {
 }
 
 /** Not worth a save of the chat. */
-export function updateRuntimeSetup(app: Hub, chatId: string, item: StatusItem, report: unknown): void {
+export function updateManagedRuntimeSetupTimeline(
+  app: Hub,
+  chatId: string,
+  item: StatusItem,
+  report: unknown,
+): void {
   const progress = formatManagedRuntimeSetupProgress(report);
   item.text = `${LABEL} ${progress}`;
   const row = isOnScreen(app, chatId) && findRow(item);
-  if (row) showProgress(row, progress);
+  if (row) decorateManagedRuntimeSetupStatus(row, progress);
 }
 
-export function removeRuntimeSetup(app: Hub, chatId: string, item: StatusItem): void {
+export function clearManagedRuntimeSetupStatus(app: Hub, chatId: string, item: StatusItem): void {
   const timeline = app.store.getChatById(chatId)?.timeline;
   const index = timeline?.indexOf(item) ?? -1;
   if (index < 0) return;
@@ -90,7 +95,7 @@ function describe(progress: string) {
 }
 
 /** The spinner stays: a new one would begin its turn anew with each report. */
-function showProgress(row: HTMLElement, progress: string): void {
+function decorateManagedRuntimeSetupStatus(row: HTMLElement, progress: string): void {
   const { state, bar, detail } = describe(progress);
   row.querySelector('.compaction-percent')?.replaceChildren(state);
   row.querySelector('.compaction-progress-bar')?.replaceWith(bar);

@@ -3,9 +3,9 @@ import type { Hub } from '../core/hub.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 import type { Chat, StatusItem } from '../core/records.ts';
 import {
-  beginRuntimeSetup,
-  removeRuntimeSetup,
-  updateRuntimeSetup,
+  clearManagedRuntimeSetupStatus,
+  showManagedRuntimeSetupStatus,
+  updateManagedRuntimeSetupTimeline,
 } from '../message-renderer/runtime-setup.ts';
 
 async function isInstalled(bridge: OfferedBridge): Promise<boolean> {
@@ -37,14 +37,14 @@ export class ManagedRuntime {
 
   /** Of the host's installer or of the helper's. */
   handleManagedRuntimeInstallProgress(progress: unknown): void {
-    for (const [row, chatId] of this.rows) updateRuntimeSetup(this.app, chatId, row, progress);
+    for (const [row, chatId] of this.rows) updateManagedRuntimeSetupTimeline(this.app, chatId, row, progress);
   }
 
   private async setUpFor(chat: Chat, turn: AbortSignal, bridge: OfferedBridge): Promise<void> {
-    const row = beginRuntimeSetup(this.app, chat);
+    const row = showManagedRuntimeSetupStatus(this.app, chat);
     if (row) this.rows.set(row, chat.id);
     const removeRow = () => {
-      if (row && this.rows.delete(row)) removeRuntimeSetup(this.app, chat.id, row);
+      if (row && this.rows.delete(row)) clearManagedRuntimeSetupStatus(this.app, chat.id, row);
     };
     turn.addEventListener('abort', removeRow);
     try {

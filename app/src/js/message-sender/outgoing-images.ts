@@ -24,12 +24,19 @@ export function sizeToSend({ width, height }: Size, base64Length: number): Size 
   };
 }
 
+async function loadImageFromDataUrl(src: string): Promise<HTMLImageElement> {
+  const picture = el('img', { src });
+  await picture.decode().catch((cause: unknown) => {
+    throw new Error('Image decode failed', { cause });
+  });
+  return picture;
+}
+
 async function downscale(image: ImageAttachment): Promise<ImageAttachment> {
   const { mime_type: type, data } = image;
   // A GIF would lose its animation.
   if (!type.startsWith('image/') || type === 'image/gif') return image;
-  const picture = el('img', { src: `data:${type};base64,${data}` });
-  await picture.decode();
+  const picture = await loadImageFromDataUrl(`data:${type};base64,${data}`);
   const size = sizeToSend({ width: picture.naturalWidth, height: picture.naturalHeight }, data.length);
   const canvas = el('canvas', size ?? {});
   const context = canvas.getContext('2d');

@@ -35,9 +35,13 @@ export function skillsFieldsFor(app: Hub, chat: Chat): SkillPromptFields | null 
   return app.skillsManager.promptFieldsForProject(projectIdForChat(app, chat));
 }
 
+/** For a helper that doesn't. */
+function skillsPromptFor(app: Hub, chat: Chat): string | undefined {
+  return app.skillsManager.inlinePromptFor(projectIdForChat(app, chat))?.text;
+}
+
 function customPromptFor(app: Hub, chat: Chat, project: Project | null): string | undefined {
-  const skills = app.skillsManager.inlinePromptFor(projectIdForChat(app, chat))?.text;
-  const texts = [app.customPrompt, project?.customPrompt, skills];
+  const texts = [app.customPrompt, project?.customPrompt, skillsPromptFor(app, chat)];
   return texts.filter(Boolean).join('\n\n') || undefined;
 }
 
