@@ -60,8 +60,9 @@ export class ChatManager implements ChatManagerApi {
   async renameById(chatId: string, name: string): Promise<void> {
     const { app } = this;
     const chat = this.findById(chatId);
-    if (chat) {
-      await this.load(chat);
+    if (chat) await this.load(chat);
+    // Its file may have told that the chat was deleted.
+    if (chat && this.findById(chatId)) {
       chat.title = name.trim() || 'Untitled Chat';
       app.projectManager.queueTitleUpdate(chatId, chat.title);
       app.saveProjects();
