@@ -15,7 +15,7 @@ function messageInput(): HTMLTextAreaElement {
 
 export class ChatActivation {
   /** Counts activations: one that waited for its chat's file stops when a newer one has begun. */
-  private latest = 0;
+  private activationSequence = 0;
 
   private readonly costRepair: ManagedCostRepair;
 
@@ -28,13 +28,13 @@ export class ChatActivation {
     const project = this.findProject(chatId, projectId);
     const chat = project?.chats.find(({ id }) => id === chatId);
     if (!project || !chat) return;
-    this.latest += 1;
-    const activation = this.latest;
+    this.activationSequence += 1;
+    const activation = this.activationSequence;
 
     this.leaveOpenChat(chatId);
     if (chat._storageState) {
       await app.projectManager.syncManager.ensureChatLoaded(chat, project.id);
-      if (activation !== this.latest) return;
+      if (activation !== this.activationSequence) return;
       if (!app.store.getChatById(chatId)) {
         this.openNext(project.id);
         return;
@@ -121,7 +121,7 @@ export class ChatActivation {
     }
     app.updateQueueIndicator();
     this.fillComposer(chat);
-    void this.costRepair.repair(chat);
+    void this.costRepair.repairLatestManagedCreditsTurn(chat);
   }
 
   /**

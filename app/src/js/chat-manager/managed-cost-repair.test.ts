@@ -51,7 +51,10 @@ test.each([
   const request = vi.fn<typeof fetch>(async () => Response.json({ credits_charged }));
   vi.stubGlobal('fetch', request);
   const repair = new ManagedCostRepair(hub);
-  const [answer] = await Promise.all([repair.repair(chat), repair.repair(chat)]);
+  const [answer] = await Promise.all([
+    repair.repairLatestManagedCreditsTurn(chat),
+    repair.repairLatestManagedCreditsTurn(chat),
+  ]);
   expect(answer).toBe(added !== null);
   expect(costs).toEqual(added === null ? [] : [added]);
   expect(request).toHaveBeenCalledOnce();

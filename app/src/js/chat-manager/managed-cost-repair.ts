@@ -41,18 +41,18 @@ export function findLatestManagedCreditsTurn({ timeline }: Pick<Chat, 'timeline'
 }
 
 export class ManagedCostRepair {
-  private readonly inFlight = new Set<string>();
+  private readonly billingRepairInFlight = new Set<string>();
 
   constructor(private readonly app: Hub) {}
 
   /** Whether the shown cost was raised. Never rejects. */
-  async repair(chat: Chat): Promise<boolean> {
+  async repairLatestManagedCreditsTurn(chat: Chat): Promise<boolean> {
     const turn = findLatestManagedCreditsTurn(chat);
     const apiKey = this.app.getEffectiveApiKey();
     if (!turn || !apiKey) return false;
     const turnId = `${chat.id}:${turn.messageIndex}`;
-    if (this.inFlight.has(turnId)) return false;
-    this.inFlight.add(turnId);
+    if (this.billingRepairInFlight.has(turnId)) return false;
+    this.billingRepairInFlight.add(turnId);
     try {
       const charged = await this.askForCharge(turnId, apiKey);
       return this.raise(chat, turn.messageIndex, charged);
@@ -61,7 +61,7 @@ export class ManagedCostRepair {
       if (!tookTooLong) console.warn('[BILLING] Could not repair the latest managed credits label:', error);
       return false;
     } finally {
-      this.inFlight.delete(turnId);
+      this.billingRepairInFlight.delete(turnId);
     }
   }
 

@@ -21,8 +21,8 @@ const file = (type = 'image/png', size = 3) => new File([new Uint8Array(size)], 
 const names = () => [...document.querySelectorAll('img')].map(({ alt }) => alt);
 
 test('pictures stay with their chat, at most four, also when two batches meet', async () => {
-  const first = hub.addComposerImages([file('image/x-png'), file(), file()]);
-  const second = hub.addComposerImages([file(), file('image/jpg')]);
+  const first = hub.addComposerImageFiles([file('image/x-png'), file(), file()]);
+  const second = hub.addComposerImageFiles([file(), file('image/jpg')]);
   hub.activeChat = hub.store.getChatById('b');
   await Promise.all([first, second]);
   expect(names()).toEqual([]);
@@ -31,7 +31,7 @@ test('pictures stay with their chat, at most four, also when two batches meet', 
   hub.renderComposerImagePreview();
   expect(names()).toEqual([1, 2, 3, 4].map((number) => `Attached image ${number}`));
   expect(hub.getComposerImages('a')[0]).toEqual({ mime_type: 'image/png', data: 'AAAA' });
-  await hub.addComposerImages([file()]);
+  await hub.addComposerImageFiles([file()]);
   expect(alert).toEqual(['You can attach up to 4 images per prompt.']);
 
   document.querySelector<HTMLElement>('[aria-label="Remove image 2"]')?.click();
@@ -45,7 +45,7 @@ test.each([
   ['image/png', 5 * 1024 * 1024 + 1, 'Each image must be 5.0 MB or smaller.'],
   ['image/png', 0, 'Clipboard image is empty.'],
 ])('a bad file (%s, %i bytes) keeps its whole batch out', async (type, size, message) => {
-  await hub.addComposerImages([file(), file(type, size)]);
+  await hub.addComposerImageFiles([file(), file(type, size)]);
   expect(alert).toEqual([message]);
   expect(hub.getComposerImages()).toEqual([]);
 });

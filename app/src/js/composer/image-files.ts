@@ -24,10 +24,14 @@ export function formatBytes(bytes: number): string {
   return `${value.toFixed(power === 0 || value >= 10 ? 0 : 1)} ${units[power]}`;
 }
 
+function normalizeComposerImageMimeType(type: string): string {
+  const declared = type.trim().toLowerCase();
+  return OLDER_TYPE_NAMES.get(declared) ?? declared;
+}
+
 /** Fails with the message that the user gets to see. */
 function checkType({ type, size }: Pick<File, 'type' | 'size'>): string {
-  const declared = type.trim().toLowerCase();
-  const mimeType = OLDER_TYPE_NAMES.get(declared) ?? declared;
+  const mimeType = normalizeComposerImageMimeType(type);
   if (!mimeType.startsWith('image/')) throw new Error('Only image files are supported.');
   if (!SUPPORTED_COMPOSER_IMAGE_MIME_TYPES.has(mimeType)) {
     throw new Error('Supported image formats are PNG, JPEG, WEBP, and GIF.');

@@ -5,7 +5,7 @@ import type { ComposerImageOperations } from '../core/hub/composer.ts';
 import type { Hub } from '../core/hub.ts';
 import type { ImageAttachment } from '../core/records.ts';
 
-function setImages(hub: Hub, chatId: string, images: ImageAttachment[]): void {
+function setComposerImages(hub: Hub, chatId: string, images: ImageAttachment[]): void {
   if (images.length > 0) hub.composerImageStash.set(chatId, images);
   else hub.composerImageStash.delete(chatId);
   if (hub.store.get('activeChatId') !== chatId) return;
@@ -21,7 +21,7 @@ function showLimit(hub: Hub): void {
 }
 
 export const composerImages: ComposerImageOperations & ThisType<Hub> = {
-  async addComposerImages(files) {
+  async addComposerImageFiles(files) {
     // The chat may be left while the files are read.
     const chatId = this.store.get('activeChatId');
     if (!chatId) return;
@@ -40,11 +40,11 @@ export const composerImages: ComposerImageOperations & ThisType<Hub> = {
     }
     // Another batch may have come in meanwhile.
     const images = [...this.getComposerImages(chatId), ...added].slice(0, MAX_COMPOSER_IMAGES);
-    if (added.length > 0 && this.store.getChatById(chatId)) setImages(this, chatId, images);
+    if (added.length > 0 && this.store.getChatById(chatId)) setComposerImages(this, chatId, images);
   },
   async handleComposerFileSelection({ target }) {
     if (!(target instanceof HTMLInputElement) || !target.files?.length) return;
-    await this.addComposerImages([...target.files]);
+    await this.addComposerImageFiles([...target.files]);
     // Choosing the same file once more is a change again.
     target.value = '';
   },
@@ -52,12 +52,12 @@ export const composerImages: ComposerImageOperations & ThisType<Hub> = {
     const { files, hasText } = imagesFromClipboard(event.clipboardData);
     if (files.length === 0) return;
     if (!hasText) event.preventDefault();
-    void this.addComposerImages(files);
+    void this.addComposerImageFiles(files);
   },
   renderComposerImagePreview() {
     drawImageStrip(this, this.getComposerImages(), (index) => {
       const chatId = this.store.get('activeChatId');
-      if (chatId) setImages(this, chatId, this.getComposerImages(chatId).toSpliced(index, 1));
+      if (chatId) setComposerImages(this, chatId, this.getComposerImages(chatId).toSpliced(index, 1));
     });
   },
 };

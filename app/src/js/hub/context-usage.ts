@@ -2,6 +2,7 @@
 import { describeContextUsage, ringColour } from '../context-window/ring-texts.ts';
 import {
   appendContextWindowActivity,
+  type ContextWindowSnapshot,
   clearContextWindowActivities,
   deriveLatestContextWindowSnapshot,
   migrateLegacyContextWindowActivities,
@@ -19,6 +20,11 @@ function fallbacksFor(hub: Hub, chat: Chat) {
     fallbackProvider: hub.getChatProvider(chat),
     fallbackModel: chat.model || (hub.selectedModel ?? ''),
   };
+}
+
+function getChatContextUsage(hub: Hub, chat: Chat): ContextWindowSnapshot | null {
+  if (chat.contextUsage) migrateLegacyContextWindowActivities(chat, fallbacksFor(hub, chat));
+  return deriveLatestContextWindowSnapshot(chat.activities);
 }
 
 function isOnScreen(hub: Hub, chat: Chat): boolean {
@@ -57,8 +63,7 @@ export const contextUsage: ContextUsageOperations & ThisType<Hub> = {
     const ring = indicator?.querySelector<SVGElement>('#composer-context-ring-progress');
     if (!indicator || !button || !ring) return;
     const shown = chat === undefined ? this.store.getActiveChat() : chat;
-    if (shown?.contextUsage) migrateLegacyContextWindowActivities(shown, fallbacksFor(this, shown));
-    const usage = shown && deriveLatestContextWindowSnapshot(shown.activities);
+    const usage = shown && getChatContextUsage(this, shown);
 
     const texts = usage ? describeContextUsage(usage) : null;
     indicator.classList.toggle('hidden', !texts);

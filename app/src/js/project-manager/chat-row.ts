@@ -69,7 +69,7 @@ function drawMark(title: string, provider: string): HTMLElement | null {
   return el('span', { class: 'chat-item-icon' }, mark ? fromMarkup(mark) : icon('message-circle'));
 }
 
-export function drawChatRow(view: ChatRowView): HTMLElement {
+export function renderItem(view: ChatRowView): HTMLElement {
   const { title, isBranch, isProcessing, projectLabel } = view;
   return drawRow(
     view,

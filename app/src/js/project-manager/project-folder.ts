@@ -33,7 +33,7 @@ export class ProjectFolder {
     // What is typed into the name field outlives every render.
     const shows = view.isEdited ? 'name field' : JSON.stringify(view);
     if (shows !== this.headerShows) {
-      const header = drawProjectHeader(view);
+      const header = renderProjectHeader(view);
       this.header.replaceWith(header);
       this.header = header;
       this.headerShows = shows;
@@ -56,7 +56,7 @@ export class ProjectFolder {
   }
 }
 
-function drawProjectHeader({ projectId, name, isEdited }: ProjectHeaderView): HTMLElement {
+function renderProjectHeader({ projectId, name, isEdited }: ProjectHeaderView): HTMLElement {
   const title = isEdited
     ? el('input', {
         class: 'name-input project-name-input',

@@ -4,9 +4,9 @@ import { el, findById } from '../ui/dom.ts';
 import { KeyedElements, placeChildren } from '../ui/keyed-elements.ts';
 import {
   type ChatRowView,
-  drawChatRow,
   drawEditedChatRow,
   type EditedChatRowView,
+  renderItem,
   viewChatRow,
 } from './chat-row.ts';
 import { PinnedChats } from './pinned-chats.ts';
@@ -26,13 +26,13 @@ export class ProjectUI {
   private readonly folders = new Map<string, ProjectFolder>();
   private readonly rows = new Map<string, KeyedElements<RowView>>();
   private readonly input: TreeInput;
-  private isRenderPending = false;
+  private renderPending = false;
   private nameField: HTMLInputElement | null = null;
 
   constructor(private readonly app: Hub) {
     this.input = new TreeInput(app, {
       togglePin: (chatId) => {
-        this.pins.toggle(chatId);
+        this.pins.togglePinned(chatId);
         this.renderList();
       },
       showPages: (projectId, extraPages) => {
@@ -40,7 +40,7 @@ export class ProjectUI {
         this.renderList();
       },
       onDragEnd: () => {
-        if (this.isRenderPending) this.renderList();
+        if (this.renderPending) this.renderList();
       },
     });
   }
@@ -52,8 +52,8 @@ export class ProjectUI {
   renderList(): void {
     const list = findById('chat-list');
     if (!list) return;
-    this.isRenderPending = this.input.isDragging;
-    if (this.isRenderPending) return;
+    this.renderPending = this.input.isDragging;
+    if (this.renderPending) return;
 
     const root = findById('sidebar-scroll') ?? list;
     this.input.bind(root, list);
@@ -67,8 +67,8 @@ export class ProjectUI {
 
   private draw(list: HTMLElement): void {
     const projects = this.app.store.get('projects');
-    this.pins.prune(projects);
-    this.drawPinned(projects.toReversed());
+    this.pins.prunePinned(projects);
+    this.renderPinned(projects.toReversed());
     const folders = projects.toReversed().map((project) => this.drawFolder(project));
     placeChildren(list, folders);
     const existing = new Set(projects.map(({ id }) => id));
@@ -76,10 +76,10 @@ export class ProjectUI {
     this.markActiveChat();
   }
 
-  private drawPinned(projects: readonly Project[]): void {
+  private renderPinned(projects: readonly Project[]): void {
     const section = findById('sidebar-pinned');
     if (!section) return;
-    const views = this.pins.ids.flatMap((chatId): KeyedView[] => {
+    const views = this.pins.pinnedIds.flatMap((chatId): KeyedView[] => {
       const project = projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
       const chat = project?.chats.find(({ id }) => id === chatId);
       return project && chat ? [this.viewChat(chat, project, true)] : [];
@@ -103,7 +103,7 @@ export class ProjectUI {
       { projectId: project.id, name: project.name, isEdited: this.app.editingProjectId === project.id },
       { isActive: this.app.activeProjectId === project.id, isOpen: project.expanded },
     );
-    const rows = this.elementsFor(project.id, this.viewFolderChats(project));
+    const rows = this.elementsFor(project.id, this.viewProjectChats(project));
     folder.showChats(rows, project.expanded);
     return folder.element;
   }
@@ -115,9 +115,9 @@ export class ProjectUI {
   }
 
   /** A closed folder holds the active chat's row alone, so that there is a row to find it by. */
-  private viewFolderChats(project: Project): KeyedView[] {
+  private viewProjectChats(project: Project): KeyedView[] {
     const activeId = this.app.store.get('activeChatId');
-    const chats = project.chats.filter(({ id }) => !this.pins.has(id));
+    const chats = project.chats.filter(({ id }) => !this.pins.isPinned(id));
     if (!project.expanded) {
       this.extraPages.delete(project.id);
       return chats.filter(({ id }) => id === activeId).map((chat) => this.viewChat(chat, project));
@@ -152,7 +152,7 @@ export class ProjectUI {
 
   private drawRow(view: RowView): HTMLElement {
     if ('hasMore' in view) return drawPaging(view);
-    if (!('isEdited' in view)) return drawChatRow(view);
+    if (!('isEdited' in view)) return renderItem(view);
     const chat = this.app.findChatById(view.chatId);
     return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
   }

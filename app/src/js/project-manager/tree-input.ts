@@ -40,12 +40,12 @@ export class TreeInput {
   bind(root: HTMLElement, list: HTMLElement): void {
     if (this.root === root) return;
     this.root = root;
-    root.addEventListener('click', (event) => this.onClick(event));
-    root.addEventListener('dblclick', (event) => this.onDoubleClick(event));
-    root.addEventListener('keydown', (event) => this.onKeyDown(event));
-    root.addEventListener('contextmenu', (event) => this.onContextMenu(event));
+    root.addEventListener('click', (event) => this.handleListClick(event));
+    root.addEventListener('dblclick', (event) => this.handleListDblClick(event));
+    root.addEventListener('keydown', (event) => this.handleListKeyDown(event));
+    root.addEventListener('contextmenu', (event) => this.handleListContextMenu(event));
     root.addEventListener('focusout', (event) => this.onFocusOut(event));
-    this.sortable = this.bindFolderDrag(list);
+    this.sortable = this.bindFolderDragReorder(list);
   }
 
   /** A name field that a render moves or removes loses the focus: that doesn't end a rename. */
@@ -58,7 +58,7 @@ export class TreeInput {
     }
   }
 
-  private onClick(event: MouseEvent): void {
+  private handleListClick(event: MouseEvent): void {
     if (closest(event, 'input')) return;
     const paging = closest(event, '.chat-show-more, .chat-show-less');
     const row = closest(event, '.chat-item');
@@ -91,7 +91,7 @@ export class TreeInput {
     const menuButton = closest(event, '.project-menu-btn');
     if (menuButton) showProjectMenu(this.app, projectId, menuButton.getBoundingClientRect());
     else if (closest(event, '.project-add-chat-btn')) this.app.chatManager.createInProject(projectId);
-    else this.toggleProject(projectId);
+    else this.toggleProjectFromRow(projectId);
   }
 
   private openChat(row: HTMLElement): void {
@@ -100,7 +100,7 @@ export class TreeInput {
   }
 
   /** Flips the folder and makes its project the active one, which by itself opens a closed folder. */
-  private toggleProject(projectId: string): void {
+  private toggleProjectFromRow(projectId: string): void {
     const { app } = this;
     const project = app.projects.find(({ id }) => id === projectId);
     if (!project) return;
@@ -110,7 +110,7 @@ export class TreeInput {
     if (wasActive || wasOpen) app.projectManager.toggleExpanded(projectId);
   }
 
-  private onKeyDown(event: KeyboardEvent): void {
+  private handleListKeyDown(event: KeyboardEvent): void {
     if (isComposing(event)) return;
     if (event.target instanceof HTMLInputElement) {
       this.onNameKey(event, event.target);
@@ -119,7 +119,7 @@ export class TreeInput {
     if (!(event.target instanceof HTMLElement) || (event.key !== 'Enter' && event.key !== ' ')) return;
     // Only on the row itself: its buttons take the keys on their own.
     if (event.target.matches('.chat-item')) this.openChat(event.target);
-    else if (event.target.matches('.project-header')) this.toggleProject(folderOf(event.target));
+    else if (event.target.matches('.project-header')) this.toggleProjectFromRow(folderOf(event.target));
     else return;
     event.preventDefault();
   }
@@ -151,7 +151,7 @@ export class TreeInput {
     }
   }
 
-  private onContextMenu(event: MouseEvent): void {
+  private handleListContextMenu(event: MouseEvent): void {
     const header = closest(event, '.project-header');
     if (!header || closest(event, 'input')) return;
     event.preventDefault();
@@ -159,7 +159,7 @@ export class TreeInput {
     showProjectMenu(this.app, folderOf(header), { left: event.clientX, bottom: event.clientY - 4 });
   }
 
-  private onDoubleClick(event: MouseEvent): void {
+  private handleListDblClick(event: MouseEvent): void {
     const title = closest(event, '.chat-item-title, .project-name');
     if (!title) return;
     const chatId = title.closest<HTMLElement>('.chat-item')?.dataset.chatId;
@@ -167,7 +167,7 @@ export class TreeInput {
     else this.app.projectManager.startEditingName(folderOf(title));
   }
 
-  private bindFolderDrag(list: HTMLElement): SortableHandle {
+  private bindFolderDragReorder(list: HTMLElement): SortableHandle {
     const folders = () =>
       [...list.children].filter(
         (child): child is HTMLElement => child instanceof HTMLElement && child.matches('.project-folder'),

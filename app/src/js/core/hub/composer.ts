@@ -126,7 +126,7 @@ export interface ContextUsageOperations {
 
 export interface ComposerImageOperations {
   renderComposerImagePreview(): void;
-  addComposerImages(files: Iterable<File>): Promise<void>;
+  addComposerImageFiles(files: Iterable<File>): Promise<void>;
   handleComposerPaste(event: ClipboardEvent): void;
   handleComposerFileSelection(event: Event): Promise<void>;
 }
