@@ -97,7 +97,7 @@ export async function seedCachedBinaryFromBundled({ force = false } = {}): Promi
       console.warn('Failed to clear cached Helper binary etag:', errorMessage(error));
     });
     try {
-      await replaceWithCopy(bundled, cached, `${cached}.tmp`);
+      await replaceFileFromBundled(bundled, cached, `${cached}.tmp`);
       console.log('Seeded cached Helper binary from bundled binary:', bundled, '->', cached);
       return cached;
     } catch (error) {
@@ -119,7 +119,7 @@ async function syncBundledWindowsHelperLauncher(): Promise<void> {
   ]) {
     try {
       if (await filesMatch(bundled, launcher)) continue;
-      await replaceWithCopy(bundled, launcher, `${launcher}.native-update-${process.pid}`);
+      await replaceFileFromBundled(bundled, launcher, `${launcher}.native-update-${process.pid}`);
       console.log('Refreshed native helper launcher from bundled binary:', bundled, '->', launcher);
     } catch (error) {
       console.warn('Failed to refresh native helper launcher:', launcher, errorMessage(error));
@@ -137,7 +137,7 @@ async function filesMatch(a: string, b: string): Promise<boolean> {
 }
 
 /** In one step, so that an exit midway leaves the former file and never half of the new one. */
-async function replaceWithCopy(source: string, destination: string, staged: string): Promise<void> {
+async function replaceFileFromBundled(source: string, destination: string, staged: string): Promise<void> {
   await mkdir(dirname(destination), { recursive: true });
   try {
     await copyFile(source, staged);

@@ -16,7 +16,11 @@ export function isWindows11(platform: string = process.platform, release = os.re
 
 /** Gives the window the first backdrop material that the system accepts. Only Windows 11 has them. */
 export function applyWindowEffects(window: Pick<HostWindow, 'setBackgroundMaterial'>): boolean {
-  if (!isWindows11()) return false;
+  if (process.platform !== 'win32') return false;
+  if (!isWindows11()) {
+    console.log('Error applying Win10 blur:', 'The standard window has no acrylic');
+    return false;
+  }
   for (const material of BACKDROP_MATERIALS) {
     try {
       window.setBackgroundMaterial(material);
