@@ -51,6 +51,7 @@ import { Sidebar } from './ui/sidebar.ts';
 import { SidebarHoverCard } from './ui/sidebar-hover-card.ts';
 import { TitlebarTabs } from './ui/titlebar-tabs.ts';
 import { WebSocketManager } from './websocket.ts';
+import { offerEarlyChat } from './wiring/early-chat.ts';
 import { bindAllEvents } from './wiring/index.ts';
 
 /** The account settings decide which setup screen shows, so start-up waits for them, but not for long. */
@@ -251,6 +252,7 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
 
   private async init(): Promise<void> {
     this.initModelSelectionPersistence();
+    const createEarlyChat = offerEarlyChat(this);
     const bridge = shellBridge();
     if (bridge?.getConfig) {
       this.config = { ...(await bridge.getConfig()), claudeApiProxyEnabled: true };
@@ -291,6 +293,7 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
     this.subscribeToStore();
     this.loadPromptStash();
     this.projectManager.renderList();
+    createEarlyChat();
     this.scheduleActiveChatRestore();
     this.showActiveProjectFolder();
     void this.rojoManager.checkStatus();

@@ -15,6 +15,8 @@ import { KEYS, set } from './core/storage.ts';
 import { installCodexCli } from './setup/codex-install.ts';
 import { CodexUpdater, type UpdateOptions } from './setup/codex-update.ts';
 import { getHelperSetup, postHelperSetup } from './setup/helper-setup.ts';
+import { byId } from './ui/dom.ts';
+import { showWelcomeScreen } from './ui/screens.ts';
 
 /** Chat transcripts stay on this machine until there is a commit service. */
 export class ChatSync implements ChatSyncApi {
@@ -136,8 +138,8 @@ export class SetupFlow implements SetupFlowApi {
     this.showWelcome();
   }
   showWelcome(): void {
-    if (this.app.activeChat) return;
-    document.getElementById('welcome-screen')?.classList.remove('hidden');
+    const isChatOpen = !byId('chat-view').classList.contains('hidden');
+    if (!isChatOpen) showWelcomeScreen();
   }
   async getProviderStatus(provider: ProviderId) {
     const bridge = shellBridge();

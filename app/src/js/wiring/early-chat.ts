@@ -1,0 +1,36 @@
+/**
+ * The window shows a moment before the chats are loaded. Whoever presses "New chat" in that moment can write at once;
+ * the chat itself is created when there is a project to put it in.
+ */
+import type { Hub } from '../core/hub.ts';
+import { byId } from '../ui/dom.ts';
+import { showChatScreen } from '../ui/screens.ts';
+
+const NEW_CHAT_BUTTONS = '#btn-new-chat, #btn-start-chat';
+
+/** Gives the function to call when the chats are there. */
+export function offerEarlyChat(app: Hub): () => void {
+  const input = byId('input-message', HTMLTextAreaElement);
+  let isWanted = false;
+
+  function onClick(event: MouseEvent): void {
+    const { target } = event;
+    if (!(target instanceof Element && target.closest(NEW_CHAT_BUTTONS))) return;
+    // The button's own handler would find no project yet.
+    event.stopPropagation();
+    isWanted = true;
+    showChatScreen();
+    input.focus();
+  }
+
+  document.addEventListener('click', onClick, { capture: true });
+  return () => {
+    document.removeEventListener('click', onClick, { capture: true });
+    if (!isWanted) return;
+    const text = input.value;
+    app.createNewChat();
+    // The new chat has emptied the composer.
+    input.value = text;
+    input.dispatchEvent(new Event('input'));
+  };
+}
