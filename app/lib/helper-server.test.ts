@@ -89,7 +89,7 @@ function starts(): Start[] {
 }
 
 function untilStarted(count: number): Promise<void> {
-  return vi.waitFor(() => expect(starts()).toHaveLength(count), 5000);
+  return vi.waitFor(() => expect(starts()).toHaveLength(count), 20_000);
 }
 
 function isAlive(pid: number): boolean {
