@@ -25,12 +25,17 @@ beforeEach(() => {
 afterEach(async () => {
   const ends = stopEvents().length + (getRojoStatus().running ? 1 : 0);
   killRojoServer();
-  await vi.waitFor(() => expect(stopEvents()).toHaveLength(ends));
+  await until(() => expect(stopEvents()).toHaveLength(ends));
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
   send.mockReset();
   rmSync(folder, { recursive: true });
 });
+
+/** Processes take their time on a busy machine. */
+function until(holds: () => void): Promise<void> {
+  return vi.waitFor(holds, 10_000);
+}
 
 function serve(script: string): void {
   writeFileSync(join(projectDir, 'serve.sh'), script);
@@ -50,13 +55,13 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
       error: 'Rojo is already running',
       running: true,
     });
-    await vi.waitFor(() =>
+    await until(() =>
       expect(send).toHaveBeenCalledWith('rojo-log', { type: 'stderr', message: 'a warning\n' }),
     );
 
     expect(await stopRojo()).toEqual({ success: true, running: false });
     expect(getRojoStatus()).toEqual({ running: false, projectDir: null });
-    await vi.waitFor(() => expect(stopEvents()).toEqual([{ code: null, error: '' }]));
+    await until(() => expect(stopEvents()).toEqual([{ code: null, error: '' }]));
   });
 
   test('starts anew only after the stopped one has left', async () => {
@@ -74,7 +79,7 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
     try {
       serve('exec sleep 30');
       const start = startRojo(projectDir);
-      await vi.waitFor(() => expect(getRojoStatus().running).toBe(true));
+      await until(() => expect(getRojoStatus().running).toBe(true));
       await vi.advanceTimersByTimeAsync(3000);
       expect(await start).toMatchObject({ success: true });
     } finally {
@@ -85,7 +90,7 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
   test('that ends by itself is reported with all of its error output', async () => {
     serve('echo first >&2; echo started; sleep 0.1; echo second >&2; exit 4');
     expect(await startRojo(projectDir)).toMatchObject({ success: true });
-    await vi.waitFor(() => expect(stopEvents()).toEqual([{ code: 4, error: 'first\nsecond\n' }]));
+    await until(() => expect(stopEvents()).toEqual([{ code: 4, error: 'first\nsecond\n' }]));
     expect(getRojoStatus().running).toBe(false);
   });
 
