@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Hub } from '../core/hub.ts';
 import { byId, el } from './dom.ts';
-import { Modals } from './modals.ts';
+import { keepFocusInDialog, Modals } from './modals.ts';
 
 const remove = vi.fn();
 let hub: Partial<Hub>;
@@ -29,16 +29,21 @@ beforeEach(() => {
     ),
     el(
       'div',
-      { id: 'app-alert-modal', class: 'hidden' },
-      el('h2', { id: 'app-alert-title' }),
-      el('p', { id: 'app-alert-message' }),
+      { id: 'app-alert-modal', class: 'modal hidden' },
       el(
         'div',
-        { id: 'app-alert-note' },
-        el('b', { id: 'app-alert-note-title' }),
-        el('span', { id: 'app-alert-note-body' }),
+        { attrs: { 'aria-modal': true } },
+        el('h2', { id: 'app-alert-title' }),
+        el('button', { id: 'btn-close-app-alert' }),
+        el('p', { id: 'app-alert-message' }),
+        el(
+          'div',
+          { id: 'app-alert-note' },
+          el('b', { id: 'app-alert-note-title' }),
+          el('span', { id: 'app-alert-note-body' }),
+        ),
+        el('button', { id: 'btn-ok-app-alert' }, 'OK'),
       ),
-      el('button', { id: 'btn-ok-app-alert' }, 'OK'),
     ),
   );
   return () => style.remove();
@@ -65,6 +70,17 @@ test.each([
 test('the built-in project stays', () => {
   modals.showDeleteProjectModal('default', 'Default');
   expect(byId('project-delete-confirm-modal').className).toBe('hidden');
+});
+
+test.each([
+  ['the last control', 'btn-ok-app-alert', false, 'btn-close-app-alert'],
+  ['the first control', 'btn-close-app-alert', true, 'btn-ok-app-alert'],
+  ['the page below', 'opener', false, 'btn-close-app-alert'],
+])('Tab stays in the dialog from %s', (_case, from, shiftKey, focused) => {
+  modals.showAppAlertModal('', 'text');
+  document.getElementById(from)?.focus();
+  keepFocusInDialog(new KeyboardEvent('keydown', { key: 'Tab', shiftKey }));
+  expect(document.activeElement?.id).toBe(focused);
 });
 
 const nextFrame = () => new Promise(requestAnimationFrame);

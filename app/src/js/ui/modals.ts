@@ -17,6 +17,21 @@ export function isFocusableVisible(element: Element | null | undefined): element
   return width > 0 || height > 0;
 }
 
+/** Tab goes round inside the dialog on top. */
+export function keepFocusInDialog(event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return;
+  const dialog = [...document.querySelectorAll('.modal:not(.hidden) [aria-modal="true"]')].at(-1);
+  if (!dialog) return;
+  const controls = [...dialog.querySelectorAll('button, input, select, textarea, a[href]')].filter(
+    isFocusableVisible,
+  );
+  const [first, last] = [controls[0], controls.at(-1)];
+  const { activeElement } = document;
+  if (dialog.contains(activeElement) && activeElement !== (event.shiftKey ? first : last)) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first)?.focus();
+}
+
 /** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */
 export class Modals implements ModalsApi {
   constructor(private readonly app: Hub) {}
