@@ -48,8 +48,10 @@ const env = {
 };
 const electron = findElectron();
 const args = process.argv.slice(2);
+// Electron refuses to start for root with its sandbox.
+const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
 const host = electron
-  ? spawn(electron, [folder, ...args], { env, stdio: 'inherit' })
+  ? spawn(electron, [...asRoot, folder, ...args], { env, stdio: 'inherit' })
   : spawn(process.execPath, [join(folder, '..', 'dev', 'host.mjs'), ...args], {
       env: { ...env, QUORVEX_BROWSER: findBrowser() ?? '' },
       // The channel tells the host when this process is gone, whatever ended it.

@@ -67,7 +67,9 @@ export class ChromiumApp extends EventEmitter implements HostApp {
     return this.#gpuStatus;
   }
   requestSingleInstanceLock(): boolean {
-    return takeInstanceLock(this.#userData, () => this.emit('second-instance'));
+    const taken = takeInstanceLock(this.#userData, () => this.emit('second-instance'));
+    if (!taken) console.log('Quorvex Studio is running already; its window comes to the front.');
+    return taken;
   }
 
   /** The browser starts while the host brings up its helper, so that the window then opens at once. */

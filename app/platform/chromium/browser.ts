@@ -138,18 +138,17 @@ export class Browser {
 
   async openWindow({ url, width, height }: WindowPlace): Promise<OpenedWindow> {
     const opening = new Promise<OpenedWindow>((resolve) => this.#expected.push(resolve));
-    if (this.#options.headless) {
-      await this.session.send('Target.createTarget', { url, width, height, newWindow: true });
-      return opening;
-    }
-    await this.#openApplicationWindow(url);
+    if (this.#options.headless) await this.session.send('Target.createTarget', { url, newWindow: true });
+    else await this.#openApplicationWindow(url);
     const opened = await opening;
-    // A window that the running browser opens for another start takes a size of its own choice.
-    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId: opened.targetId });
-    void this.session
-      .send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
-      .catch(() => {});
+    void this.#resize(opened.targetId, width, height).catch(() => {});
     return opened;
+  }
+
+  /** The browser gives each window a size of its own choice. */
+  async #resize(targetId: string, width: number, height: number): Promise<void> {
+    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId });
+    await this.session.send('Browser.setContentsSize', { windowId, width, height });
   }
 
   /** Without tabs and address bar. The protocol has no command for it, but a second start hands it to the first. */
