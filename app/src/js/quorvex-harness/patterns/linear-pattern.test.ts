@@ -12,6 +12,7 @@ test.each([
   ['\\bÉT|[à-ï]+\\B', 'i', 'un été'],
   ['(?<mark>.)\\W??$', 'u', 'ok 😀!'],
   ['a]{,2}{', '', 'a]{,2}{'],
+  ['[^b]+(.*)b.*?😀', 'u', 'a😀b😀😀b😀b'],
 ])('finds with %s what the engine finds', (source, flags, text) => {
   const pattern = readPattern(source);
   const found = pattern && new LinearPattern(pattern, flags).exec(text, 0);

@@ -1,7 +1,8 @@
 import { ShellError } from '../results.ts';
 import type { PatternMatch } from './expression.ts';
-import { PatternProgram } from './pattern-program.ts';
+import { type Instruction, PatternProgram } from './pattern-program.ts';
 import type { ReadPattern } from './pattern-tree.ts';
+import { RetryStack } from './retry-stack.ts';
 
 /** Stands for the character after the last one. */
 const END_OF_TEXT = -1;
@@ -17,6 +18,7 @@ export class LinearPattern {
   /** One bit for each split at each index: set once what follows from there has been tried. */
   private marks = new Uint32Array(0);
   private highestMark = 0;
+  private readonly retries = new RetryStack();
 
   private readonly program: PatternProgram;
   private readonly groupCount: number;
@@ -31,20 +33,23 @@ export class LinearPattern {
 
   exec(text: string, from: number): PatternMatch | null {
     this.clearMarks((text.length - from + 1) * this.program.splitCount);
-    const { firstCharacters } = this.program;
+    const { firstCharacters, slotCount } = this.program;
+    const captures = new Int32Array(slotCount).fill(-1);
+    this.retries.clear();
     for (let start = from; start <= text.length; ) {
       const code = this.codeAt(text, start) ?? END_OF_TEXT;
       // Most places can't begin a match, and one look tells.
-      const captures = firstCharacters?.[code] === 0 ? null : this.matchAt(text, start, from);
-      if (captures) return this.toMatch(text, captures);
+      if (firstCharacters?.[code] !== 0 && this.matchAt(text, start, from, captures)) {
+        return this.toMatch(text, captures);
+      }
       start += code > 0xffff ? 2 : 1;
     }
     return null;
   }
 
-  private toMatch(text: string, captures: readonly number[]): PatternMatch {
+  private toMatch(text: string, captures: Int32Array): PatternMatch {
     const groups = Array.from({ length: this.groupCount }, (_, group) => {
-      const [start = -1, end = -1] = captures.slice(2 * group, 2 * group + 2);
+      const [start = -1, end = -1] = captures.subarray(2 * group, 2 * group + 2);
       return start < 0 || end < 0 ? undefined : text.slice(start, end);
     });
     const [index = 0, end = 0] = captures;
@@ -60,7 +65,9 @@ export class LinearPattern {
     this.highestMark = 0;
   }
 
-  private isFirstVisit(mark: number): boolean {
+  /** False when what follows has been tried from there before. */
+  private isFirstVisit(split: number, distance: number): boolean {
+    const mark = distance * this.program.splitCount + split;
     const word = mark >>> 5;
     const bit = 1 << (mark & 31);
     const marked = this.marks[word] ?? 0;
@@ -72,13 +79,11 @@ export class LinearPattern {
 
   /**
    * Follows one way through the program and, where it ends, goes back to the last choice. A choice that was made at
-   * the same index before has failed before, whatever the start was.
+   * the same index before has failed before, whatever the start was. Without a match the captures are as they were.
    */
-  private matchAt(text: string, start: number, from: number): number[] | null {
-    const { instructions, splitCount } = this.program;
-    const captures = new Array<number>(this.program.slotCount).fill(-1);
-    // Pairs: an instruction and an index to go on from, or ~slot and the value to put back on the way.
-    const pending: number[] = [];
+  private matchAt(text: string, start: number, from: number, captures: Int32Array): boolean {
+    const { retries } = this;
+    const { instructions } = this.program;
     let at = 0;
     let index = start;
     while (true) {
@@ -86,7 +91,7 @@ export class LinearPattern {
       let goesOn = false;
       switch (instruction?.op) {
         case 'match':
-          return captures;
+          return true;
         case 'character': {
           const code = this.codeAt(text, index);
           goesOn = code !== undefined && instruction.test(code);
@@ -98,9 +103,17 @@ export class LinearPattern {
           goesOn = holds(instruction.source, text, index);
           at++;
           break;
+        case 'run': {
+          goesOn = this.isFirstVisit(instruction.id, index - from);
+          at++;
+          const end = goesOn ? this.endOfRun(instruction, text, index, from) : index;
+          if (end > index) retries.push(at, this.indexBefore(text, end), index);
+          index = end;
+          break;
+        }
         case 'split':
-          goesOn = this.isFirstVisit((index - from) * splitCount + instruction.id);
-          if (goesOn) pending.push(instruction.second, index);
+          goesOn = this.isFirstVisit(instruction.id, index - from);
+          if (goesOn) retries.push(instruction.second, index);
           at = instruction.first;
           break;
         case 'jump':
@@ -109,7 +122,7 @@ export class LinearPattern {
           break;
         case 'save':
           goesOn = true;
-          pending.push(~instruction.slot, captures[instruction.slot] ?? -1);
+          retries.push(~instruction.slot, captures[instruction.slot] ?? -1);
           captures[instruction.slot] = index;
           at++;
           break;
@@ -120,24 +133,44 @@ export class LinearPattern {
         case 'forget':
           goesOn = true;
           for (let slot = 2 * instruction.from; slot < 2 * instruction.to; slot++) {
-            pending.push(~slot, captures[slot] ?? -1);
+            retries.push(~slot, captures[slot] ?? -1);
             captures[slot] = -1;
           }
           at++;
           break;
       }
       while (!goesOn) {
-        const value = pending.pop();
-        const target = pending.pop();
-        if (value === undefined || target === undefined) return null;
+        if (!retries.pop()) return false;
+        const { target, value, least } = retries;
         if (target < 0) captures[~target] = value;
         else {
+          if (value > least) retries.push(target, this.indexBefore(text, value), least);
           at = target;
           index = value;
           goesOn = true;
         }
       }
     }
+  }
+
+  private endOfRun(
+    { id, test }: Extract<Instruction, { op: 'run' }>,
+    text: string,
+    start: number,
+    from: number,
+  ): number {
+    let end = start;
+    while (true) {
+      const code = this.codeAt(text, end);
+      if (code === undefined || !test(code)) return end;
+      const next = end + (code > 0xffff ? 2 : 1);
+      if (!this.isFirstVisit(id, next - from)) return end;
+      end = next;
+    }
+  }
+
+  private indexBefore(text: string, index: number): number {
+    return this.byCharacter && (text.codePointAt(index - 2) ?? 0) > 0xffff ? index - 2 : index - 1;
   }
 
   private codeAt(text: string, index: number): number | undefined {

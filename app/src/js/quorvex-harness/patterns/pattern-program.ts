@@ -3,8 +3,10 @@ import { canBeEmpty, type PatternNode, type ReadPattern } from './pattern-tree.t
 
 type CharacterTest = (code: number) => boolean;
 
-type Instruction =
+export type Instruction =
   | { op: 'character'; test: CharacterTest }
+  /** As many characters as there are, and then fewer: the same as a split before each of them. */
+  | { op: 'run'; test: CharacterTest; id: number }
   | { op: 'assertion'; source: string }
   /** Tries `first`, then `second`. Every split is tried once at each index. */
   | { op: 'split'; first: number; second: number; id: number }
@@ -81,6 +83,10 @@ export class PatternProgram {
         return undefined;
       case 'character':
         return [instruction.test];
+      case 'run': {
+        const next = this.firstTests(at + 1, seen);
+        return next && [instruction.test, ...next];
+      }
       case 'jump':
         return this.firstTests(instruction.to, seen);
       case 'split': {
@@ -114,6 +120,10 @@ export class PatternProgram {
       this.add(item);
     };
     for (let count = 0; count < least; count++) round();
+    if (item.type === 'character' && greedy && most === Number.POSITIVE_INFINITY) {
+      this.instructions.push({ op: 'run', test: this.testOf(item.source), id: this.splitCount++ });
+      return;
+    }
     const splits: Extract<Instruction, { op: 'split' }>[] = [];
     const optional = most === Number.POSITIVE_INFINITY ? 1 : most - least;
     for (let count = 0; count < optional; count++) {
