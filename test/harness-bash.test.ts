@@ -58,6 +58,7 @@ const SAME = [
   'basename src/m.lua .lua; basename /a/b/; dirname src/m.lua; dirname a; dirname /a; dirname /; dirname a/b/',
   'find . -name "*.lua" -type f | sort | while read -r f; do echo "== $f"; head -n 1 "$f"; done',
   'find src -type f | sort | xargs cat | wc -l; ls src | xargs -I{} echo "<{}>"',
+  'find . -name "sp*" -print0 | xargs -0 cat; grep -rn "print(" . | head -1; grep -c "go()$" src/m.lua',
   // search
   'grep -rn local src | sort; grep -rl local . | sort; grep -c local b.lua src/m.lua; grep zzz a.txt; echo $?',
   "grep -v two a.txt; grep -in ONE a.txt; grep -E 'one|two' a.txt; grep 'one\\|two' a.txt; grep -o 't[a-z]*' a.txt",
@@ -99,7 +100,7 @@ const DIFFERENT = [
   ['printf "%s\\n" a b; printf "%5d\\n" 3', 'printf uses its format once and knows no widths'],
   ['while IFS=, read -r a b; do echo "$a"; done < csv', 'read splits at white space alone'],
   ['echo a b | xargs -n 1 echo', 'xargs runs its command once'],
-  ["grep 'x)$' b.lua", 'a bare parenthesis groups in basic patterns too'],
+  ["grep '(x)' b.lua", 'a bare parenthesis groups in basic patterns too'],
   ['find . -iname "*.LUA"; find . -name csv -delete', 'find refuses what it does not know'],
   ['mv a.txt src', 'mv renames, and cp writes, to exactly the path given'],
 ] as const;

@@ -38,6 +38,7 @@ sed 's/[[:space:]]*$//;s/^[ \t]*//' old.lua
 sed 's/\t/  /g;s|a/b|c|;s/"/&&/g' old.lua
 sed 's/local a = 1/local $a = $&$1/' old.lua
 sed 's/$5.00/$6/' old.lua
+echo '* a*b' | sed 's/^* *//;s/*/-/'
 sed 's/$/;/;s/^/-- /' old.lua
 sed 's/p*/-/g' fruit.txt
 sed 's/p*/-/2' fruit.txt
@@ -85,7 +86,6 @@ const DIFFERENT = [
   ['sed -i.bak p fruit.txt; ls', 'no backup is made'],
   ["sed 's/one/\\U&/' open.txt", 'a backslashed letter other than n and t is that letter'],
   ["sed 's/\\<t/T/' open.txt", '\\< matches the character; \\b is the word boundary'],
-  ["sed 's/*/x/' fruit.txt", 'a leading star is refused'],
   ["sed -E 's/e{,2}/E/' open.txt", 'a repetition needs its lower bound'],
   ["sed '2!d' fruit.txt", 'commands beyond p, =, d, q and s are refused'],
   ["gawk '{print 1.50}' open.txt", 'numbers are printed as written'],

@@ -51,6 +51,8 @@ export const runCut: CommandHandler = async (shell, args, input) => {
   const list = fields ?? characters;
   if (list === undefined) return result(text);
   const ranges = parseRanges(list);
+  // A long line isn't taken apart for the sake of its first fields.
+  const lastPosition = ranges.reduce((highest, { last }) => Math.max(highest, last), 0);
   let unitsLeft = MAX_MISSING_UNITS;
 
   /** The separators of a range whose end the line doesn't reach. */
@@ -60,7 +62,7 @@ export const runCut: CommandHandler = async (shell, args, input) => {
     return delimiter.repeat(written);
   };
   const fieldsOf = (line: string): string => {
-    const all = ['', ...line.split(delimiter)];
+    const all = ['', ...line.split(delimiter, Math.min(lastPosition, 0xffff_ffff))];
     const parts = ranges.map(({ first, last }) => {
       const present = all.slice(first, last + 1);
       const absent = last - first + 1 - present.length;

@@ -50,6 +50,7 @@ testCommands(FILES, [
   ["find . -name ''", ''],
   ["find src -maxdepth 1 -type f -name 'm*'", 'src/main.lua\n'],
   ["find src -type f -a -name 'n*' -print", 'src/notes.md\n'],
+  ["find src -name 'm*' -type f -print0 | xargs -0 cat", 'main\nmath\n'],
   ["find src -name 'm[ai]*' -type f | sort", 'src/main.lua\nsrc/util/math.lua\n'],
 ]);
 

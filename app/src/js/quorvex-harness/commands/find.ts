@@ -10,6 +10,8 @@ export interface FindOptions {
   name?: string;
   minDepth: number;
   maxDepth: number;
+  /** What follows each path: a line end, or the NUL that `xargs -0` splits at. */
+  terminator: '\n' | '\0';
 }
 
 /** They change neither what is found nor how it is written. */
@@ -25,11 +27,20 @@ const OPERATOR = /^\\?[!(),;]$/;
  * refused: leaving it out would name more files than were asked for.
  */
 export function parseFindArgs(args: readonly string[]): FindOptions | string {
-  const options: FindOptions = { roots: [], minDepth: 0, maxDepth: Number.POSITIVE_INFINITY };
+  const options: FindOptions = {
+    roots: [],
+    minDepth: 0,
+    maxDepth: Number.POSITIVE_INFINITY,
+    terminator: '\n',
+  };
   const seen = new Set<string>();
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';
     if (IDLE_OPTIONS.has(argument)) continue;
+    if (argument === '-print0') {
+      options.terminator = '\0';
+      continue;
+    }
     if (OPERATOR.test(argument)) return `unsupported operator '${argument}'`;
     if (!argument.startsWith('-')) {
       options.roots.push(argument);
@@ -64,20 +75,22 @@ export interface FoundPath {
   path: string;
   /** Levels below the starting point. */
   depth: number;
+  isDirectory: boolean;
 }
 
-/** What lies below a starting point: a folder before its contents, the rest in the helper's order. */
+/**
+ * A starting point and what lies below it: a folder before its contents, the rest in the helper's order. The listing
+ * says what is a folder; asking the helper for each path would take most of the time.
+ */
 export async function walkEntries(shell: Shell, root: string, maxDepth: number): Promise<FoundPath[]> {
   const found: FoundPath[] = [];
-  const walk = async (folder: string, depth: number): Promise<void> => {
-    if (depth > maxDepth) return;
+  const add = async (path: string, depth: number, isDirectory: boolean): Promise<void> => {
+    found.push({ path, depth, isDirectory });
+    if (!isDirectory || depth >= maxDepth) return;
     await shell.yieldToUI();
-    for (const { path, isDirectory } of await shell.listDir(folder)) {
-      found.push({ path, depth });
-      if (isDirectory) await walk(path, depth + 1);
-    }
+    for (const entry of await shell.listDir(path)) await add(entry.path, depth + 1, entry.isDirectory);
   };
-  if (maxDepth > 0 && (await shell.stat(root)).isDirectory) await walk(root, 1);
+  await add(root, 0, (await shell.stat(root)).isDirectory);
   return found;
 }
 
@@ -87,12 +100,9 @@ export const runFind: CommandHandler = async (shell, args) => {
   const hasName = nameTest(options.name);
   let output = '';
   for (const root of options.roots) {
-    const candidates = [{ path: root, depth: 0 }, ...(await walkEntries(shell, root, options.maxDepth))];
-    for (const { path, depth } of candidates) {
-      await shell.yieldToUI();
-      if (depth < options.minDepth || depth > options.maxDepth || !hasName(path)) continue;
-      if (options.type && (await shell.stat(path)).isDirectory !== (options.type === 'd')) continue;
-      output += `${path}\n`;
+    for (const { path, depth, isDirectory } of await walkEntries(shell, root, options.maxDepth)) {
+      const hasType = options.type === undefined || isDirectory === (options.type === 'd');
+      if (depth >= options.minDepth && hasType && hasName(path)) output += path + options.terminator;
     }
   }
   return result(output);

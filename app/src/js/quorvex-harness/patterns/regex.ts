@@ -98,13 +98,13 @@ export function escapePattern(text: string): string {
 
 /**
  * grep's basic patterns. A bare operator is one, as a backslashed one is; but who searches for `Get("x")` or `a += 1`
- * means the text, so what the pattern says with its bare operators as text is found as well.
+ * means the text, so what the pattern says with its bare operators as text is found as well. `print(` is text alone.
  */
 export function basicSearchToPattern(pattern: string): string {
   const asOperators = pattern.replace(/\\([|()+?{}])/g, '$1');
   const asText = swapOperators(pattern);
-  const isAlternative = asText !== asOperators && compiles(asOperators) && compiles(asText);
-  return isAlternative ? `${asOperators}|${asText}` : asOperators;
+  if (asText === asOperators || !compiles(asText)) return asOperators;
+  return compiles(asOperators) ? `${asOperators}|${asText}` : asText;
 }
 
 function compiles(source: string): boolean {
@@ -155,12 +155,15 @@ function swapOperators(source: string, extended = false): string {
       converted += !extended && '(){}|+?'.includes(escaped) ? escaped : character + escaped;
     } else {
       index++;
-      // Basic patterns have bare operators literal, and anchors too unless they stand at an end of an alternative.
+      // Basic patterns have bare operators literal, and anchors too unless they stand at an end of an alternative,
+      // where a star has nothing to repeat and is literal itself.
       const closesAlternative = /^(?:$|\\[)|])/.test(source.slice(index, index + 2));
       const isAnchor = (character === '^' && opensAlternative) || (character === '$' && closesAlternative);
-      converted += !extended && !isAnchor && '(){}|+?^$'.includes(character) ? `\\${character}` : character;
+      const isLiteral =
+        (!isAnchor && '(){}|+?^$'.includes(character)) || (character === '*' && opensAlternative);
+      converted += !extended && isLiteral ? `\\${character}` : character;
     }
-    opensAlternative = /^\\[(|]$/.test(source.slice(start, index));
+    opensAlternative = (opensAlternative && character === '^') || /^\\[(|]$/.test(source.slice(start, index));
   }
   return converted;
 }
