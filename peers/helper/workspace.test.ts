@@ -30,7 +30,7 @@ test('reads, writes and lists below the game', async () => {
   await run('write_file', 'scripts/b.luau', { content: 'return', append: false });
   await run('write_file', 'scripts/b.luau', { content: ' 2', append: true });
   expect(await run('read_file', join(game, 'scripts/b.luau'))).toEqual({ content: 'return 2' });
-  expect(await run('list_dir', 'scripts')).toEqual({
+  expect(await run('list_dir', 'scripts/')).toEqual({
     entries: [
       { name: 'a.luau', path: 'scripts/a.luau', is_dir: false },
       { name: 'b.luau', path: 'scripts/b.luau', is_dir: false },

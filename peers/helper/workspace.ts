@@ -121,10 +121,11 @@ export class Workspace {
     },
     list_dir: async ({ real }, fields) => {
       const entries = await readdir(real, { withFileTypes: true });
+      const folder = asText(fields.path).replace(/\/+$/, '');
       const found = await Promise.all(
         entries.map(async (entry) => ({
           name: entry.name,
-          path: `${asText(fields.path)}/${entry.name}`,
+          path: `${folder}/${entry.name}`,
           is_dir: entry.isSymbolicLink()
             ? await this.#leadsToFolder(join(real, entry.name))
             : entry.isDirectory(),

@@ -1,5 +1,6 @@
 import type { HarnessDirEntry, HarnessFsResponseFrame } from '../protocol/frames.ts';
 import type { FileRequest } from './interpreter/file-requests.ts';
+import { trimTrailingSlashes } from './paths.ts';
 
 /** A file system in memory that answers as the helper does; for tests and benchmarks. */
 export class MemoryFiles {
@@ -98,7 +99,11 @@ export class MemoryFiles {
       .sort()
       .map((inside) => {
         const name = inside.slice(inside.lastIndexOf('/') + 1);
-        return { name, path: `${path}/${name}`, is_dir: this.nodes.get(inside) === null };
+        return {
+          name,
+          path: `${trimTrailingSlashes(path)}/${name}`,
+          is_dir: this.nodes.get(inside) === null,
+        };
       });
   }
 
