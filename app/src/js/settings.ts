@@ -10,7 +10,7 @@ import { siteUrlFromConfig } from './core/urls.ts';
 import { AccountBalanceCounter } from './settings/account-balance.ts';
 import { AccountSync, type LoadOptions } from './settings/account-sync.ts';
 import { installPlugin, updatePluginStatus } from './settings/plugin-row.ts';
-import { fillSubagentSelect } from './settings/subagent-select.ts';
+import { syncCodexPlaytestSubagentSelect } from './settings/subagent-select.ts';
 import { ThemeCards } from './settings/theme-cards.ts';
 import { isHideThinkingEnabled, setHideThinkingEnabled } from './thinking-block/setting.ts';
 import { byId } from './ui/dom.ts';
@@ -22,7 +22,7 @@ export class Settings implements SettingsApi {
   private readonly account: AccountSync;
   private readonly themeCards = new ThemeCards((theme) => this.applyDiffTheme(theme));
   /** What the window was opened with. */
-  private startupTransparency: boolean | null = null;
+  private _startupTransparency: boolean | null = null;
   /** The list of sections stands in the sidebar's place, which opens for it. */
   private hasOpenedSidebar = false;
   private isBound = false;
@@ -40,7 +40,7 @@ export class Settings implements SettingsApi {
     this.fillAccount();
     byId('input-custom-prompt', HTMLTextAreaElement).value = getRaw(KEYS.customPrompt) ?? '';
     this.check('collapse-thinking-checkbox', isHideThinkingEnabled());
-    fillSubagentSelect(this.app);
+    syncCodexPlaytestSubagentSelect(this.app);
     byId('input-api-key').focus();
     this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
     this.check('discord-rpc-checkbox', this.app.isDiscordRpcEnabled());
@@ -143,13 +143,13 @@ export class Settings implements SettingsApi {
 
   private async fillTransparency(): Promise<void> {
     const enabled = (await shellBridge()?.getTransparencySetting?.()) ?? false;
-    this.startupTransparency ??= enabled;
+    this._startupTransparency ??= enabled;
     this.showTransparency(enabled);
   }
 
   private showTransparency(enabled: boolean): void {
     this.check('transparency-checkbox', enabled);
-    byId('transparency-restart-msg').classList.toggle('hidden', enabled === this.startupTransparency);
+    byId('transparency-restart-msg').classList.toggle('hidden', enabled === this._startupTransparency);
   }
 
   /** Controls that act as soon as they change. */

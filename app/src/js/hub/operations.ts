@@ -161,16 +161,16 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     );
     return this.quorvexCreditsRoutePriority;
   },
-  isLowQualityQuorvexCreditsModel(model) {
+  isLowQualityQuorvexCreditsModel(modelValue) {
     return (
       this.isUseQuorvexCreditsEnabled() &&
-      catalog.LOW_QUALITY_QUORVEX_CREDITS_MODEL_VALUES.has(catalog.normalizeSelectedModel(model))
+      catalog.LOW_QUALITY_QUORVEX_CREDITS_MODEL_VALUES.has(catalog.normalizeSelectedModel(modelValue))
     );
   },
-  isRecommendedQuorvexCreditsModel(model) {
+  isRecommendedQuorvexCreditsModel(modelValue) {
     return (
       this.isUseQuorvexCreditsEnabled() &&
-      catalog.RECOMMENDED_QUORVEX_CREDITS_MODEL_VALUES.has(catalog.normalizeSelectedModel(model))
+      catalog.RECOMMENDED_QUORVEX_CREDITS_MODEL_VALUES.has(catalog.normalizeSelectedModel(modelValue))
     );
   },
   hasExplicitAutoPlaytestPreference() {

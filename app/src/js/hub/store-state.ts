@@ -10,16 +10,16 @@ export abstract class HubStoreState implements StoreBackedState {
   _projects: Project[] = [];
 
   /** What `activeChat` gives while the store has no active chat. */
-  private lastWrittenChat: Chat | null = null;
+  private _activeChat: Chat | null = null;
 
   declare updateModelSelection: (patch: Partial<ModelSelection>) => void;
   declare updateCredits: (patch: Partial<Credits>) => void;
 
   get activeChat(): Chat | null {
-    return this.store.getActiveChat() ?? this.lastWrittenChat;
+    return this.store.getActiveChat() ?? this._activeChat;
   }
   set activeChat(chat: Chat | null) {
-    this.lastWrittenChat = chat;
+    this._activeChat = chat;
     if (chat) this.store.setActiveChat(chat.id);
     else this.store.set('activeChatId', null);
   }

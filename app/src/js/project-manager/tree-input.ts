@@ -1,7 +1,7 @@
 /** Clicks, keys and drags on the sidebar's rows: one set of listeners for all of them. */
 import type { Hub } from '../core/hub.ts';
 import { isComposing } from '../ui/keys.ts';
-import { bindPointerSortable, type SortableHandle } from '../ui/pointer-sortable.ts';
+import { bindPointerSortable, type SortableHandle } from '../ui/sortable.ts';
 import { moveProject } from './project-list.ts';
 import { showProjectMenu } from './project-menu.ts';
 

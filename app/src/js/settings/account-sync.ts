@@ -11,6 +11,9 @@ import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount, setRoute } 
 import { getAccountPayloadManagedMode, MANAGED } from './balance.ts';
 import { LatestValueWriter } from './latest-value-writer.ts';
 
+/** Waits without limit. */
+const DEFAULT_SETTINGS_LOAD_TIMEOUT_MS = 0;
+
 export interface LoadOptions {
   /** 0 waits without limit. */
   timeoutMs?: number;
@@ -26,7 +29,7 @@ function valuesOf(payload: unknown): Readonly<Record<string, unknown>> | null {
 
 export class AccountSync {
   /** What the edge is known to hold. */
-  private confirmedAutoPlaytest: boolean;
+  private _confirmedAutoPlaytestValue: boolean;
   /** Counts the user's switches, so that a load that began before one can't undo it. */
   private autoPlaytestChoices = 0;
   private readonly autoPlaytestWriter = new LatestValueWriter<boolean>((value, hasNewer) =>
@@ -40,7 +43,7 @@ export class AccountSync {
     private readonly app: Hub,
     private readonly balance: AccountBalanceCounter,
   ) {
-    this.confirmedAutoPlaytest = app.autoPlaytest;
+    this._confirmedAutoPlaytestValue = app.autoPlaytest;
   }
 
   // ---- applying
@@ -70,7 +73,7 @@ export class AccountSync {
   applyAutoPlaytestSetting(value: unknown, source = 'edge'): void {
     if (typeof value !== 'boolean') return;
     const { app } = this;
-    if (source.startsWith('edge')) this.confirmedAutoPlaytest = value;
+    if (source.startsWith('edge')) this._confirmedAutoPlaytestValue = value;
     if (source === 'ui_optimistic' || source === 'ui_revert') {
       app.hasAutoPlaytestPreference = true;
       set(KEYS.autoPlaytestUserSet, true);
@@ -121,7 +124,10 @@ export class AccountSync {
   // ---- loading
 
   /** Never rejects: the local values stay in force. */
-  async loadFromEdge({ timeoutMs = 0, refreshManagedCredits = true }: LoadOptions = {}): Promise<void> {
+  async loadFromEdge({
+    timeoutMs = DEFAULT_SETTINGS_LOAD_TIMEOUT_MS,
+    refreshManagedCredits = true,
+  }: LoadOptions = {}): Promise<void> {
     const { app } = this;
     const apiKey = app.getEffectiveApiKey();
     if (!apiKey) return;
@@ -177,7 +183,7 @@ export class AccountSync {
     try {
       const values = await this.putSettings({ key: 'autoPlaytest', value });
       const confirmed = values ? values.autoPlaytest : value;
-      if (typeof confirmed === 'boolean') this.confirmedAutoPlaytest = confirmed;
+      if (typeof confirmed === 'boolean') this._confirmedAutoPlaytestValue = confirmed;
       const isCurrent = !hasNewer() && this.app.autoPlaytest === value;
       if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');
       console.log('Settings synced to edge: autoPlaytest =', value);
@@ -186,7 +192,7 @@ export class AccountSync {
         console.warn('Failed to sync stale autoPlaytest value; retrying latest selection:', error);
         return;
       }
-      this.applySettingsValues({ autoPlaytest: this.confirmedAutoPlaytest }, 'ui_revert');
+      this.applySettingsValues({ autoPlaytest: this._confirmedAutoPlaytestValue }, 'ui_revert');
       console.error('Failed to sync settings to edge:', error);
     }
   }

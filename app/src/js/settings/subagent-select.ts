@@ -3,7 +3,7 @@ import { getModelConfig } from '../models/model-catalog.ts';
 import { byId, el } from '../ui/dom.ts';
 
 /** Offers the models of the route in force. A choice made on the other route still shows, but can't be chosen anew. */
-export function fillSubagentSelect(app: Hub): void {
+export function syncCodexPlaytestSubagentSelect(app: Hub): void {
   const select = byId('codex-playtest-subagent-select', HTMLSelectElement);
   const current = app.getEffectiveCodexPlaytestSubagentModelPreference();
   const options = app.getCodexPlaytestSubagentModelOptions();

@@ -6,8 +6,8 @@ import { getJSON, setJSON } from '../core/storage.ts';
 import { el, findById, fromMarkup } from './dom.ts';
 import { icon } from './icons.ts';
 import { KeyedElements, placeChildren } from './keyed-elements.ts';
-import { bindPointerSortable, type SortableHandle } from './pointer-sortable.ts';
 import { getProviderMarkSvg } from './provider-marks.ts';
+import { bindPointerSortable, type SortableHandle } from './sortable.ts';
 import { moveTab, readTabs, refreshTabs } from './tab-list.ts';
 
 const OPEN_TABS_KEY = 'quorvex_open_chat_tabs_v1';

@@ -149,8 +149,8 @@ export interface HubOperations {
   hideCodexFastInfoTip(): void;
   normalizeQuorvexCreditsRoutePriority(value: unknown): RoutePriority;
   getQuorvexCreditsRoutePriority(): RoutePriority;
-  isLowQualityQuorvexCreditsModel(model: string): boolean;
-  isRecommendedQuorvexCreditsModel(model: string): boolean;
+  isLowQualityQuorvexCreditsModel(modelValue: string): boolean;
+  isRecommendedQuorvexCreditsModel(modelValue: string): boolean;
   hasExplicitAutoPlaytestPreference(): boolean;
   getDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean;
   isCodexFreeAccount(): boolean;

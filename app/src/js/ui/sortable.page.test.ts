@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { el } from './dom.ts';
-import { bindPointerSortable, type SortableHandle } from './pointer-sortable.ts';
+import { bindPointerSortable, type SortableHandle } from './sortable.ts';
 
 // The provider's own declaration would bring Node's globals into the page's types.
 declare module 'vitest/browser' {
