@@ -2,6 +2,8 @@ import type { SecretsApi } from './hub/link.ts';
 import { shellBridge } from './platform.ts';
 import { getRaw, KEYS, remove } from './storage.ts';
 
+const ACCOUNT_KEY = 'account-key';
+
 /**
  * Reads every secret once, so that the hub has the account key at hand while it is built, and writes through.
  * Without a host, or without protected storage on the machine, secrets last for this run.
@@ -11,33 +13,32 @@ export async function openSecrets(): Promise<SecretsApi> {
   const snapshot = await bridge?.readSecrets?.();
   const secrets = new Map(Object.entries(snapshot?.secrets ?? {}));
 
-  function report(name: string, error: unknown): void {
-    console.error(`[SECRETS] Could not store ${name}:`, error);
+  /** In force at once; true when the host has taken it too. */
+  async function keep(name: string, value: string): Promise<boolean> {
+    if (value) secrets.set(name, value);
+    else secrets.delete(name);
+    try {
+      const result = await (value ? bridge?.writeSecret?.(name, value) : bridge?.deleteSecret?.(name));
+      if (result?.success === false) throw new Error(result.error);
+      return result !== undefined;
+    } catch (error) {
+      console.error(`[SECRETS] Could not store ${name}:`, error);
+      return false;
+    }
   }
 
-  const api: SecretsApi = {
+  /** Earlier versions kept the account key in plain local storage, where it stays only until the host has it. */
+  async function adoptPlainAccountKey(): Promise<void> {
+    const plainKey = getRaw(KEYS.apiKey)?.trim();
+    if (!plainKey || secrets.has(ACCOUNT_KEY) || (await keep(ACCOUNT_KEY, plainKey))) remove(KEYS.apiKey);
+  }
+
+  void adoptPlainAccountKey();
+  return {
     persistent: snapshot?.persistent ?? false,
     get: (name) => secrets.get(name) ?? '',
     set(name, value) {
-      if ((secrets.get(name) ?? '') === value) return;
-      if (value) secrets.set(name, value);
-      else secrets.delete(name);
-      const written = value ? bridge?.writeSecret?.(name, value) : bridge?.deleteSecret?.(name);
-      written?.then(
-        (result) => {
-          if (!result.success) report(name, result.error);
-        },
-        (error: unknown) => report(name, error),
-      );
+      if ((secrets.get(name) ?? '') !== value) void keep(name, value);
     },
   };
-  adoptPlainAccountKey(api);
-  return api;
-}
-
-/** Earlier versions kept the account key in plain local storage, where it doesn't stay. */
-function adoptPlainAccountKey(secrets: SecretsApi): void {
-  const plain = getRaw(KEYS.apiKey)?.trim();
-  if (plain && !secrets.get('account-key')) secrets.set('account-key', plain);
-  remove(KEYS.apiKey);
 }

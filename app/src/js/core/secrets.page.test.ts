@@ -1,0 +1,24 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { openSecrets } from './secrets.ts';
+
+afterEach(() => {
+  localStorage.clear();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ['moves to the host', {}, { success: true }, 'plain', null],
+  ['stays while the host refuses it', {}, { success: false, error: 'locked' }, 'plain', 'plain'],
+  ['gives way to the one that the host has', { 'account-key': 'newer' }, { success: true }, 'newer', null],
+])('a plain account key of an earlier version %s', async (_case, secrets, result, inForce, left) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  localStorage.setItem('quorvex_api_key', 'plain');
+  const writeSecret = vi.fn(async () => result);
+  vi.stubGlobal('shellBridge', { readSecrets: async () => ({ persistent: true, secrets }), writeSecret });
+
+  const { get } = await openSecrets();
+  expect(get('account-key')).toBe(inForce);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(localStorage.getItem('quorvex_api_key')).toBe(left);
+});
