@@ -28,6 +28,7 @@ test.each([
   ],
   ['no word of its end', 'data: a', 200, 'a', 'upgrade-status success'],
   ['a refusal without events', '<html>', 502, 'Request failed (502)', 'upgrade-status error'],
+  ['a refusal in its own words', 'data: no disk', 500, 'no disk', 'upgrade-status error'],
   ['nothing', '', 200, '', 'upgrade-status success hidden'],
   ['too much', `data: a\n\ndata: ${long}`, 200, `${long}\n...[truncated]`, 'upgrade-status success'],
 ])('an upgrade that answers with %s', async (_case, answer, status, text, look) => {

@@ -134,7 +134,6 @@ async function upgradeClaude(row: UpdateRow): Promise<void> {
 }
 
 async function showUpgrade({ ok, status, body }: Response, row: UpdateRow): Promise<void> {
-  const failure = `Request failed (${status})`;
   let heard = false;
   let sawError = false;
   let sawDone = false;
@@ -149,6 +148,6 @@ async function showUpgrade({ ok, status, body }: Response, row: UpdateRow): Prom
     if (type === 'error') sawError = true;
     row.append(data, sawError ? 'error' : 'plain');
   }
-  if (!heard && !ok) row.append(failure, 'error');
-  else if (!sawDone && !sawError) row.setLook('success');
+  if (!heard && !ok) row.append(`Request failed (${status})`, 'error');
+  else if (!sawDone && !sawError) row.setLook(ok ? 'success' : 'error');
 }
