@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
+  clearApiKeyValidation,
   isApiKeyValidated,
   onValidationChange,
   resolveEdgeUrlForApiKey,
@@ -87,6 +88,29 @@ test('only the field typed in last is checked, and only its last text', async ()
   expect(request.mock.calls[0]?.[1]).toMatchObject({ headers: { Authorization: 'Bearer three' } });
   expect([field().className, folder.className]).toEqual(['input-validating', 'input-valid']);
 });
+
+test('a key is not called invalid before the edge has said so', async () => {
+  request.mockImplementation(answer(401));
+  const check = validateApiKeyAtStartup('a');
+  expect(isApiKeyValidated()).toBe(true);
+  await check;
+  expect(isApiKeyValidated()).toBe(false);
+});
+
+test.each([500, 0])(
+  'a wrong key that is not saved, left %i ms after its last letter, counts for nothing',
+  async (ms) => {
+    request.mockImplementation(answer(200));
+    await validateApiKeyAtStartup('in use');
+    request.mockImplementation(answer(401));
+    field().value = 'wrong';
+    validateApiKeyInput(field(), 'api-key-error');
+    await vi.advanceTimersByTimeAsync(ms);
+    clearApiKeyValidation('input-api-key', 'api-key-error');
+    await vi.advanceTimersByTimeAsync(500);
+    expect([field().className, isApiKeyValidated()]).toEqual(['', true]);
+  },
+);
 
 test('listeners hear of changes only; offline a key counts as valid', async () => {
   const heard = vi.fn();

@@ -36,7 +36,11 @@ export interface FieldOptions {
 
 let edgeUrl = PROD_EDGE_URL;
 let apiKeyValidatedState = false;
+/** Checks of the key in use that the edge hasn't answered yet. */
+let unansweredChecks = 0;
 let onValidationChangeCallback: ((valid: boolean) => void) | null = null;
+/** The state before a typed key was checked, which comes back unless that key is saved. */
+let stateBeforeTyping: boolean | null = null;
 /** One for all fields: typing in one takes the check of another back. */
 let validationTimeout: ReturnType<typeof setTimeout> | undefined;
 
@@ -45,9 +49,9 @@ export function setEdgeUrl(url: string): void {
   edgeUrl = url;
 }
 
-/** Whether the key in use has passed its check, or couldn't be checked at start. */
+/** Whether nothing speaks against the key in use. It isn't called invalid while its check still runs. */
 export function isApiKeyValidated(): boolean {
-  return apiKeyValidatedState;
+  return apiKeyValidatedState || unansweredChecks > 0;
 }
 
 /** Keeps one listener. */
@@ -98,7 +102,10 @@ export async function validateApiKey(key: string): Promise<KeyCheck> {
 
 /** Without an answer the key counts as valid: the application stays usable offline. */
 export async function validateApiKeyAtStartup(key: string): Promise<boolean> {
+  unansweredChecks += 1;
   const { valid, empty } = await validateApiKey(key);
+  unansweredChecks -= 1;
+  stateBeforeTyping = null;
   setValidationState(valid && !empty);
   return valid && !empty;
 }
@@ -133,17 +140,21 @@ export function validateApiKeyInput(
   if (!key) return;
   validationTimeout = setTimeout(async () => {
     const check = await validateApiKey(key);
-    // The field's newer check marks it.
-    if (field.value.trim() !== key) return;
+    // The field's newer check marks it, and one that was left needs no mark.
+    if (field.value.trim() !== key || !field.classList.contains('input-validating')) return;
     const error = errorOf(check, key, options);
     mark(field, error ? 'input-invalid' : 'input-valid', errorElId, error);
+    stateBeforeTyping ??= apiKeyValidatedState;
     setValidationState(!error);
   }, TYPING_PAUSE_MS);
 }
 
+/** For a field that is left, whether or not its key was saved. */
 export function clearApiKeyValidation(inputId: string, errorElId: string): void {
   const field = findById(inputId, HTMLInputElement);
   if (field) mark(field, null, errorElId);
+  if (stateBeforeTyping !== null) setValidationState(stateBeforeTyping);
+  stateBeforeTyping = null;
 }
 
 export function setupApiKeyValidation(): void {

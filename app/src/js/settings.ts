@@ -54,9 +54,6 @@ export class Settings implements SettingsApi {
     this.app.closeComposerDropdowns();
     this.setShown(false);
     clearApiKeyValidation('input-api-key', 'api-key-error');
-    // A key that was typed and not saved has been checked too; the one in use decides.
-    const isUnsaved = this.keyField.value.trim() !== this.app.apiKey;
-    if (isUnsaved) void validateApiKeyAtStartup(this.app.getEffectiveApiKey());
   }
 
   async save(): Promise<void> {
