@@ -25,6 +25,7 @@ import type { Project, QueuedPrompt, RoutePriority } from './core/records.ts';
 import { services } from './core/service-settings.ts';
 import { getBool, getRaw, KEYS, set } from './core/storage.ts';
 import { DiffPreview } from './diff-preview.ts';
+import { DragDrop } from './drag-drop.ts';
 import { applyBackdropClasses } from './hub/backdrop.ts';
 import { chatOperations } from './hub/chat-operations.ts';
 import { conversationOperations } from './hub/conversation-operations.ts';
@@ -238,7 +239,7 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
     this.messageSender = new MessageSender(this);
     this.remotePrompts = {};
     this.setupFlow = new notYet.SetupFlow(this);
-    this.dragDrop = new notYet.DragDrop();
+    this.dragDrop = new DragDrop(this);
     this.planModeManager = new notYet.PlanModeManager();
     this.slashCommandManager = new notYet.SlashCommandManager();
     this.taskNotificationManager = new notYet.TaskNotificationManager();

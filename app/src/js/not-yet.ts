@@ -3,7 +3,7 @@
  * is built, its class moves into a module of its own and leaves this file.
  */
 import type { PlanModeManagerApi, PlaytestPanelApi } from './core/hub/cards.ts';
-import type { ChatSyncApi, DragDropApi } from './core/hub/chats.ts';
+import type { ChatSyncApi } from './core/hub/chats.ts';
 import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/hub/composer.ts';
 import type { MessageEditorApi, TaskNotificationManagerApi } from './core/hub/conversation.ts';
 import type { SkillsManagerApi } from './core/hub/settings.ts';
@@ -178,10 +178,6 @@ export class SetupFlow implements SetupFlowApi {
   async confirmPluginAlreadyInstalled(): Promise<void> {}
   async completeAdvancedInputSetup(): Promise<void> {}
   skipAdvancedInputSetup(): void {}
-}
-
-export class DragDrop implements DragDropApi {
-  setup(): void {}
 }
 
 /** Nothing turns plan mode on; old chats may still hold its items. */
