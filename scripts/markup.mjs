@@ -69,7 +69,8 @@ export function contentSecurityPolicy(packaged, services) {
     'script-src': ["'self'"],
     'style-src': ["'self'"],
     'font-src': ["'self'"],
-    'img-src': ["'self'", 'data:', 'blob:', ...pictures],
+    // Messages show and link to pictures from anywhere on the web.
+    'img-src': ["'self'", 'data:', 'blob:', 'https:', ...pictures],
     'media-src': ["'self'", 'data:', 'blob:', ...media],
     'connect-src': ["'self'", 'data:', 'blob:', ...reachable],
     'base-uri': ["'none'"],
