@@ -3,7 +3,7 @@ import type { PluginStatus } from '../core/bridge.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { installPluginWithHelperFallback, persistPluginBootstrapKey } from '../setup/plugin-install.ts';
-import { byId } from '../ui/dom.ts';
+import { byId, el } from '../ui/dom.ts';
 import { icon } from '../ui/icons.ts';
 
 const HASH_LENGTH = 16;
@@ -62,7 +62,7 @@ export async function installPlugin(app: Hub): Promise<void> {
   const contentBefore = [...button.childNodes];
   button.disabled = true;
   button.classList.add('loading');
-  button.replaceChildren('Installing...');
+  button.replaceChildren(el('span', { class: 'spin' }), 'Installing...');
   try {
     await persistPluginBootstrapKey(app.getEffectiveApiKey());
     const result = await installPluginWithHelperFallback((path) => app.setupFlow.postHelperSetup(path));
