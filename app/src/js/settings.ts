@@ -36,16 +36,18 @@ export class Settings implements SettingsApi {
 
   async open(): Promise<void> {
     this.bindOnce();
+    this.app.captureModalFocus(PAGE);
     this.setShown(true);
     this.fillAccount();
     byId('input-custom-prompt', HTMLTextAreaElement).value = getRaw(KEYS.customPrompt) ?? '';
     this.check('collapse-thinking-checkbox', isHideThinkingEnabled());
     syncCodexPlaytestSubagentSelect(this.app);
-    byId('input-api-key').focus();
     this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
     this.check('discord-rpc-checkbox', this.app.isDiscordRpcEnabled());
     this.check('add-quorvex-mcp-server-checkbox', this.app.isAddQuorvexMCPServerEnabled());
     void updatePluginStatus();
+    // By then the page has turned to its first section, where the field is.
+    queueMicrotask(() => this.keyField.focus());
     await this.fillTransparency();
   }
 
@@ -54,6 +56,7 @@ export class Settings implements SettingsApi {
     this.app.closeComposerDropdowns();
     this.setShown(false);
     clearApiKeyValidation('input-api-key', 'api-key-error');
+    this.app.restoreFocusAfterModal(PAGE, '#input-message');
   }
 
   async save(): Promise<void> {

@@ -40,7 +40,10 @@ export class Sidebar implements SidebarApi {
     this.app.hasUserSidebarPreference = true;
     this.app.sidebarCollapsed = !this.app.sidebarCollapsed;
     set(KEYS.sidebarCollapsed, this.app.sidebarCollapsed);
+    const hadFocus = document.activeElement?.matches('#btn-collapse-sidebar, #btn-expand-sidebar');
     this.applySidebarState();
+    // One button takes the place of the other, and the keyboard goes with it.
+    if (hadFocus) byId(this.app.sidebarCollapsed ? 'btn-expand-sidebar' : 'btn-collapse-sidebar').focus();
   }
 
   shouldAutoCollapseSidebar(): boolean {
