@@ -105,3 +105,20 @@ test('both agent CLIs are updated from the system tools', async () => {
   expect(text).toMatch(/Updated version: \S+\nCodex CLI updated successfully\.$/);
   expect(await page.$eval('#btn-upgrade-codex', (button) => button.textContent)).toBe('Check for Updates');
 });
+
+test('without an account key a chat leads to the settings, and goes on with one', async () => {
+  await page.click('[data-settings-section="general"]');
+  await retype('input-api-key', ' ');
+  await page.click('#btn-save-settings');
+  await untilClosed();
+  await page.click('#btn-new-chat');
+  await page.type('#input-message', 'hello');
+  await page.keyboard.press('Enter');
+  await page.click('.open-settings-btn');
+  await retype('input-api-key', peers.accountKey);
+  await page.click('#btn-save-settings');
+  await untilClosed();
+  await page.focus('#input-message');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.message.user');
+});
