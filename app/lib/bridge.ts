@@ -3,7 +3,7 @@ import type { HostPlatform } from '../platform/host-platform.ts';
 import { type BridgeRequests, REQUEST_CHANNELS } from '../src/js/core/bridge.ts';
 import * as claudeCli from './claude-cli.ts';
 import * as claudeManager from './claude-manager.ts';
-import { changeCliFolder, installCli } from './cli-installs.ts';
+import { installCli } from './cli-installs.ts';
 import * as codexManager from './codex-manager.ts';
 import * as codexRewind from './codex-rewind.ts';
 import type { Launch } from './config.ts';
@@ -86,7 +86,7 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
       ),
     acceptChecksumMismatch: () =>
       asResult(async () => {
-        await changeCliFolder('claude', claudeManager.acceptChecksumMismatch);
+        await claudeManager.acceptChecksumMismatch();
         return { success: true };
       }),
     getClaudeCliStatus: () => claudeManager.getStatus(),

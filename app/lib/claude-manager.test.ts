@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { CLAUDE_STUB, CLAUDE_VERSION } from '../../peers/shared/cli-stubs.ts';
@@ -16,6 +25,7 @@ import {
   saveApiKey,
   updateClaudeBinary,
 } from './claude-manager.ts';
+import { changeCliFolder } from './cli-installs.ts';
 import { newFolder } from './fixtures/new-folder.ts';
 import * as secrets from './secrets.ts';
 import { createTestPlatform } from './test-platform.ts';
@@ -169,7 +179,10 @@ test('a download with another checksum waits for the word of the user', async ()
   const nothingPending = 'No pending checksum mismatch to accept';
   await expect(acceptChecksumMismatch()).rejects.toThrow(nothingPending);
 
-  await expect(downloadClaudeBinary()).rejects.toThrow();
+  const install = changeCliFolder('claude', () => downloadClaudeBinary());
+  // Its mismatch is still to come: nobody has seen it yet.
+  await expect(acceptChecksumMismatch()).rejects.toThrow(nothingPending);
+  await expect(install).rejects.toThrow();
   rmSync(`${program}.tmp`);
   await expect(acceptChecksumMismatch()).rejects.toThrow('Downloaded binary no longer exists');
   await expect(acceptChecksumMismatch()).rejects.toThrow(nothingPending);
@@ -234,6 +247,13 @@ describe("the user's own key", () => {
     });
     expect(statSync(settings()).mode & 0o777).toBe(0o640);
     expect(await secrets.readSecrets()).toEqual({ persistent: true, secrets: {} });
+  });
+
+  test('follows a link to settings that do not exist yet', async () => {
+    symlinkSync('dotfiles.json', settings());
+    await saveApiKey('sk-secret');
+    expect(readFileSync(join(home, 'dotfiles.json'), 'utf8')).toContain('sk-secret');
+    expect(lstatSync(settings()).isSymbolicLink()).toBe(true);
   });
 
   test('is saved even when those settings can be neither read nor told to the log', async () => {

@@ -1,6 +1,6 @@
 /** The host's own copy of Claude Code, in the folder `claude` of the user-data folder: install, update and status. */
 import { existsSync } from 'node:fs';
-import { chmod, rename, rm } from 'node:fs/promises';
+import { chmod, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ClaudeCliStatus } from '../src/js/core/bridge.ts';
 import { readApiKey, storeApiKey } from './claude-api-key.ts';
@@ -15,10 +15,11 @@ import {
 } from './claude-distribution.ts';
 import { hasCredentialFile, type SignIn, verifySignIn } from './claude-sign-in.ts';
 import { type DownloadTiming, downloadToFileWithRetry } from './cli-download.ts';
-import type { ReportProgress } from './cli-installs.ts';
+import { changeCliFolder, type ReportProgress } from './cli-installs.ts';
 import { readInstalledVersion, saveVersionInfo } from './cli-version.ts';
 import { errorMessage } from './errors.ts';
 import { isGitBashAvailable } from './git-bash.ts';
+import { replaceProgram, settleProgram } from './move-file.ts';
 import { shareAnswer } from './shared-answer.ts';
 
 export interface ClaudeOptions extends DistributionOptions {
@@ -43,6 +44,7 @@ export function init(options: ClaudeOptions): void {
   pendingChecksumSkip = undefined;
   initDistribution(options);
   statusCache.forget();
+  void changeCliFolder('claude', () => settleProgram(getClaudeBinaryPath()));
 }
 
 function getClaudeFolder(): string {
@@ -116,18 +118,20 @@ async function requirePlatform(): Promise<string> {
 async function putInPlace(download: string, version: string): Promise<void> {
   // Before it gets its name, under which it may be run at once.
   await chmod(download, 0o755);
-  await rename(download, getClaudeBinaryPath());
+  await replaceProgram(download, getClaudeBinaryPath());
   await saveVersionInfo(getClaudeFolder(), { version, downloadedAt: new Date().toISOString() });
   statusCache.forget();
 }
 
-/** The user keeps a download whose checksum did not fit. */
+/** The user keeps the download whose checksum did not fit: the one known now, not one that an install may still bring. */
 export async function acceptChecksumMismatch(): Promise<string> {
   const pending = pendingChecksumSkip;
   if (!pending) throw new Error('No pending checksum mismatch to accept');
   pendingChecksumSkip = undefined;
-  if (!existsSync(pending.destPath)) throw new Error('Downloaded binary no longer exists');
-  await putInPlace(pending.destPath, pending.version);
+  await changeCliFolder('claude', async () => {
+    if (!existsSync(pending.destPath)) throw new Error('Downloaded binary no longer exists');
+    await putInPlace(pending.destPath, pending.version);
+  });
   console.log('Checksum mismatch accepted by user, saved version:', pending.version);
   return getClaudeBinaryPath();
 }

@@ -216,6 +216,15 @@ describe('the status', () => {
     expect(await getStatus()).toMatchObject({ testOutput: 'Not logged in', ...signedOut });
   });
 
+  test('after an install is that of the new release, also when the former one still answers', async () => {
+    layOldRelease();
+    writeFileSync(inFolder('codex'), '#!/bin/sh\nsleep 1\n');
+    const earlier = getStatus();
+    await install();
+    expect(await getStatus()).toMatchObject({ version: CODEX_VERSION });
+    expect(await earlier).toMatchObject({ version: 'old' });
+  });
+
   test('passes over a damaged sign-in file without a word of its content', async () => {
     signIn('{"tokens": {"id_token": secret');
     expect(await getStatus()).toMatchObject({ authPath: null });

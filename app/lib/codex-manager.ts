@@ -3,13 +3,12 @@
  * code-mode host, which belong together.
  */
 import { existsSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CodexCliStatus } from '../src/js/core/bridge.ts';
 import { explainOutcome, runCommand } from './cli-command.ts';
 import { type DownloadTiming, downloadToFileWithRetry } from './cli-download.ts';
-import type { ReportProgress } from './cli-installs.ts';
-import { changeCliFolder } from './cli-installs.ts';
+import { changeCliFolder, type ReportProgress } from './cli-installs.ts';
 import { readInstalledVersion, saveVersionInfo } from './cli-version.ts';
 import { NO_ACCOUNT, readCodexAccountInfo } from './codex-account.ts';
 import {
@@ -20,6 +19,7 @@ import {
   releaseRule,
 } from './codex-release.ts';
 import { errorMessage } from './errors.ts';
+import { replaceProgram, settleProgram } from './move-file.ts';
 import { shareAnswer } from './shared-answer.ts';
 
 export interface CodexOptions {
@@ -40,9 +40,11 @@ export function init(options: CodexOptions): void {
   ({ userDataPath, timing = {} } = options);
   initRelease(options);
   status.forget();
-  // The helper takes the main program's download for a running install, and would wait for one that a crash cut off.
-  changeCliFolder('codex', removeDownloads).catch((error) => {
-    console.error('Failed to remove an unfinished Codex download:', errorMessage(error));
+  void changeCliFolder('codex', async () => {
+    // The helper takes the main program's download for a running install, and would wait for one that a crash cut off.
+    await removeDownloads();
+    await settleProgram(getCodexBinaryPath());
+    await settleProgram(getCodeModeHostPath());
   });
 }
 
@@ -88,9 +90,8 @@ export async function downloadCodexBinary(report: ReportProgress = () => {}): Pr
     const [base, span] = codeModeHost ? [30, 0.6] : [0, 0.9];
     const newMain = await fetchProgram(main, getCodexBinaryPath(), base, span, report);
     report({ percent: 94, status: 'verifying' });
-    // The main program first: Windows refuses to replace it while it runs, and then nothing has changed yet.
-    await rename(newMain, getCodexBinaryPath());
-    if (newHost) await rename(newHost, getCodeModeHostPath());
+    await replaceProgram(newMain, getCodexBinaryPath());
+    if (newHost) await replaceProgram(newHost, getCodeModeHostPath());
     await saveVersionInfo(getCodexFolder(), {
       version,
       asset: main.name,
@@ -99,6 +100,7 @@ export async function downloadCodexBinary(report: ReportProgress = () => {}): Pr
     });
   } finally {
     await removeDownloads();
+    status.forget();
   }
   report({ percent: 100, status: 'complete' });
   return getCodexBinaryPath();
@@ -117,11 +119,19 @@ function getUnpackFolder(assetName: string): string {
   return join(getCodexFolder(), `${assetName}.unpacked`);
 }
 
+/** Never fails: an install counts by what it has put in place, and the next one writes over what stays. */
 async function removeDownloads(): Promise<void> {
-  const { main, codeModeHost } = getAssetNames();
-  await rm(getDownloadPath(codeModeHost, getCodeModeHostPath()), { force: true });
-  await rm(getDownloadPath(main, getCodexBinaryPath()), { force: true });
-  for (const name of [main, codeModeHost]) await rm(getUnpackFolder(name), { recursive: true, force: true });
+  try {
+    const { main, codeModeHost } = getAssetNames();
+    const paths = [
+      getDownloadPath(codeModeHost, getCodeModeHostPath()),
+      getDownloadPath(main, getCodexBinaryPath()),
+      ...[main, codeModeHost].map(getUnpackFolder),
+    ];
+    for (const path of paths) await rm(path, { recursive: true, force: true });
+  } catch (error) {
+    console.error('Failed to remove a Codex download:', errorMessage(error));
+  }
 }
 
 /** Resolves to where the checked program waits to take its final place. */
@@ -143,6 +153,7 @@ async function fetchProgram(
       report({ percent: Math.round(basePercent + percent * span), status: 'downloading' }),
     report,
   });
+  // Without a digest the connection vouches for the file, as it does for the digests.
   if (asset.sha256 && asset.sha256 !== digest) throw new Error('Codex checksum verification failed');
   const program = isArchive(asset.name) ? await extractTarArchive(download, asset.name) : download;
   await makeRunnable(program);

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { chmod, mkdir, readlink, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
 import { isMissingPath } from './errors.ts';
+import { moveFile } from './move-file.ts';
 
 async function statIfPresent(path: string) {
   try {
@@ -9,6 +10,17 @@ async function statIfPresent(path: string) {
   } catch (error) {
     if (isMissingPath(error)) return null;
     throw error;
+  }
+}
+
+/** The file that a link names, also one that doesn't exist yet. */
+async function followLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (!isMissingPath(error)) throw error;
+    const named = await readlink(path).catch(() => null);
+    return named === null ? path : followLinks(resolve(dirname(path), named));
   }
 }
 
@@ -23,14 +35,14 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
   if (present && !present.isFile()) return writeFile(path, content);
 
   // A link stays a link: the file that it names is the one to replace.
-  const target = present ? await realpath(path) : path;
+  const target = await followLinks(path);
   const temporary = `${target}.${randomUUID()}.tmp`;
   const wantedMode = mode ?? present?.mode;
   try {
     await writeFile(temporary, content, { flag: 'wx', flush: true, mode: wantedMode });
     // The process's own mask may have taken bits from it.
     if (wantedMode !== undefined) await chmod(temporary, wantedMode & 0o7777);
-    await rename(temporary, target);
+    await moveFile(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

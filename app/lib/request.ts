@@ -9,7 +9,7 @@ import https from 'node:https';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorMessage } from './errors.ts';
+import { errorCode, errorMessage } from './errors.ts';
 
 export interface RequestRule {
   method?: 'GET' | 'HEAD';
@@ -179,7 +179,7 @@ function send(url: URL, { method = 'GET', headers, idleTimeoutMs, texts }: Reque
  */
 function nameFailure(thrown: unknown): Error {
   if (!(thrown instanceof Error)) return new Error(String(thrown));
-  const code = 'code' in thrown && typeof thrown.code === 'string' ? thrown.code : '';
+  const code = errorCode(thrown);
   const message =
     thrown instanceof AggregateError ? thrown.errors.map(errorMessage).join(', ') : thrown.message;
   if (message === thrown.message && message.includes(code)) return thrown;
