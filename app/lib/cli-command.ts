@@ -14,6 +14,7 @@ export interface CommandOutcome {
 export interface CommandOptions {
   timeoutMs?: number;
   cwd?: string;
+  env?: NodeJS.ProcessEnv;
   /** Standard input, empty unless given. */
   input?: string;
 }
@@ -22,10 +23,10 @@ export interface CommandOptions {
 export function runCommand(
   file: string,
   args: readonly string[],
-  { timeoutMs = 0, cwd, input }: CommandOptions = {},
+  { timeoutMs = 0, cwd, env, input }: CommandOptions = {},
 ): Promise<CommandOutcome> {
   // A program that shrugs off a request to end would keep whoever waits for the answer waiting.
-  const options = { cwd, timeout: timeoutMs, killSignal: 'SIGKILL', windowsHide: true } as const;
+  const options = { cwd, env, timeout: timeoutMs, killSignal: 'SIGKILL', windowsHide: true } as const;
   return new Promise((resolve) => {
     const done = (error: ExecFileException | null, stdout: string, stderr: string) =>
       resolve({ ok: !error, stdout, stderr, failure: error ? describe(error, timeoutMs) : '' });

@@ -1,11 +1,11 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { explainFailure, getRojoStatus, killRojoServer, setMainWindow, startRojo, stopRojo } from './rojo.ts';
 
-// The command runs what the project folder tells it to.
-const ROJO = '#!/bin/sh\n[ "$1" = --version ] && exit 0\n. ./serve.sh\n';
+// Like that of a toolchain manager, the command knows itself only in a project that names it, and runs what that says.
+const ROJO = '#!/bin/sh\n[ "$1" = --version ] && exec test -e serve.sh\n. ./serve.sh\n';
 
 let folder: string;
 let projectDir: string;
@@ -72,6 +72,14 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
     // The page takes this event for the end of whatever runs.
     expect(stopEvents()).toEqual([{ code: 0, error: '' }]);
     expect(getRojoStatus().running).toBe(true);
+  });
+
+  test("is found where its installer puts it, also without the shell's search path", async () => {
+    mkdirSync(join(folder, '.cargo/bin'), { recursive: true });
+    renameSync(join(folder, 'rojo'), join(folder, '.cargo/bin/rojo'));
+    vi.stubEnv('HOME', folder);
+    serve('echo started; exec sleep 30');
+    expect(await startRojo(projectDir)).toMatchObject({ success: true });
   });
 
   test('that says nothing has started when it still runs after three seconds', async () => {

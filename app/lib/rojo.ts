@@ -1,17 +1,26 @@
 /** Starts and stops the one Rojo server, which syncs the files of a project folder to Studio. */
-import { type ChildProcess, exec, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
-import { promisify } from 'node:util';
+import { homedir } from 'node:os';
+import { delimiter, resolve } from 'node:path';
 import type { HostWebContents, HostWindow } from '../platform/host-platform.ts';
 import type { BridgeEvents, Result, RojoStartResult, RojoStatus } from '../src/js/core/bridge.ts';
 import { SHIPPED_SERVICES } from '../src/js/core/service-settings.ts';
+import { runCommand } from './cli-command.ts';
 import { errorMessage } from './errors.ts';
 import { endProcess, endProcessNow, endsWithin } from './process-utils.ts';
 
-const runLine = promisify(exec);
-
 /** With its extension on Windows, where the command interpreter could else pick a script of that name. */
 const ROJO = process.platform === 'win32' ? 'rojo.exe' : 'rojo';
+/** Where its installers put it, in the home folder or for all users. */
+const INSTALL_PLACES = [
+  '.cargo/bin',
+  '.rokit/bin',
+  '.aftman/bin',
+  '.foreman/bin',
+  '/opt/homebrew/bin',
+  '/usr/local/bin',
+];
 const INSTALL_CHECK_TIMEOUT_MS = 5000;
 /** A server that prints none of the success words counts as started when it still runs after this time. */
 const START_WATCH_MS = 3000;
@@ -91,15 +100,24 @@ async function findObstacle(projectDir: string): Promise<StartFailure | undefine
     () => false,
   );
   if (!isFolder) return { error: 'Project directory not found', details: projectDir };
-  try {
-    await runLine(`${ROJO} --version`, { timeout: INSTALL_CHECK_TIMEOUT_MS, windowsHide: true });
-  } catch (error) {
-    const { stderr }: { stderr?: unknown } = Object(error);
-    const log = String(stderr ?? '').trim() || errorMessage(error);
-    return { error: 'Rojo is not installed or not in PATH', details: withErrorLog(INSTALL_HINT, log) };
+  const { ok, stderr, failure } = await runCommand(ROJO, ['--version'], {
+    ...launchOptions(projectDir),
+    timeoutMs: INSTALL_CHECK_TIMEOUT_MS,
+  });
+  if (!ok) {
+    const details = withErrorLog(INSTALL_HINT, stderr.trim() || failure);
+    return { error: 'Rojo is not installed or not in PATH', details };
   }
   if (stoppedProcess) await endsWithin(stoppedProcess, PREVIOUS_END_LIMIT_MS);
   return undefined;
+}
+
+/** In the project's folder, since toolchain managers run the version that the project names. */
+function launchOptions(projectDir: string): { cwd: string; env: NodeJS.ProcessEnv } {
+  if (process.platform === 'win32') return { cwd: projectDir, env: process.env };
+  // An application that the desktop starts lacks what the user's shell adds to the search path.
+  const places = INSTALL_PLACES.map((place) => resolve(homedir(), place));
+  return { cwd: projectDir, env: { ...process.env, PATH: [process.env.PATH, ...places].join(delimiter) } };
 }
 
 /** Resolves once the server has started, or to the reason why it has not. */
@@ -107,7 +125,7 @@ function launch(server: RojoServer): Promise<StartFailure | undefined> {
   if (server.stopped) return Promise.resolve(STOPPED);
   console.log('Starting Rojo server in:', server.projectDir);
   const child = spawn(ROJO, ['serve'], {
-    cwd: server.projectDir,
+    ...launchOptions(server.projectDir),
     stdio: ['ignore', 'pipe', 'pipe'],
     shell: process.platform === 'win32',
     windowsHide: true,
