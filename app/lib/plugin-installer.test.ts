@@ -59,14 +59,17 @@ test('the plugin is installed with the key of the account and counts as current 
   expect(readFileSync(pluginPath, 'utf8')).toMatch(
     /"Quorvex_Identifier", "qvx_key"\) end \nprint\("plugin"\)$/,
   );
-  expect(await getPluginStatus()).toEqual({
+  const current = {
     installed: true,
     localHash: HASH,
     localVersion: HASH,
     latestHash: HASH,
     latestVersion: '2.4',
     updateAvailable: false,
-  });
+  };
+  asked = [];
+  expect(await Promise.all([getPluginStatus(), getPluginStatus()])).toEqual([current, current]);
+  expect(asked).toEqual(['/plugin/version']);
 
   answers['/plugin/version'] = '{"version": "2.5"}';
   expect(await getPluginStatus()).toMatchObject({ latestHash: '2.5', updateAvailable: true });

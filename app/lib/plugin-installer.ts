@@ -19,6 +19,7 @@ import {
   schemesBehind,
   withRetries,
 } from './request.ts';
+import { shareAnswer } from './shared-answer.ts';
 
 export interface PluginOptions {
   userDataPath: string;
@@ -52,8 +53,12 @@ const PASSING_SIGNS = [
 
 let options: PluginOptions | undefined;
 
+/** Takes most of a minute while the site is silent. */
+const status = shareAnswer(findStatus);
+
 export function init(given: PluginOptions): void {
   options = given;
+  status.forget();
 }
 
 function known(): PluginOptions {
@@ -72,6 +77,10 @@ export function getPluginsFolder(): string | null {
   return process.platform === 'darwin' ? join(homedir(), 'Documents', 'Roblox', 'Plugins') : null;
 }
 
+function isRetryableRequestError(error: Error): boolean {
+  return isPassingFailure(error, PASSING_SIGNS);
+}
+
 function fetchText(url: string): Promise<string> {
   const { siteUrl, retryDelayMs = REQUEST_RETRY_DELAY_MS } = known();
   const rule: RequestRule = {
@@ -85,7 +94,7 @@ function fetchText(url: string): Promise<string> {
   };
   return withRetries(() => requestText(url, rule), {
     attempts: REQUEST_MAX_ATTEMPTS,
-    retryable: (error) => isPassingFailure(error, PASSING_SIGNS),
+    retryable: isRetryableRequestError,
     pauseMs: (attempt) => retryDelayMs * attempt,
   });
 }
@@ -149,6 +158,7 @@ export async function installPlugin(): Promise<PluginInstallResult> {
     if (!folder) throw new Error('Could not determine Roblox plugins folder for this platform');
     const path = join(folder, PLUGIN_FILE);
     await replaceFile(path, plugin);
+    status.forget();
     const [expected, written] = [plugin, await readFile(path, 'utf8')].map(computePluginHash);
     if (written !== expected) {
       throw new Error(`Installed plugin hash mismatch (expected ${expected}, got ${written})`);
@@ -163,7 +173,11 @@ export async function installPlugin(): Promise<PluginInstallResult> {
   }
 }
 
-export async function getPluginStatus(): Promise<PluginStatus> {
+export function getPluginStatus(): Promise<PluginStatus> {
+  return status.get();
+}
+
+async function findStatus(): Promise<PluginStatus> {
   let source: string;
   try {
     const folder = getPluginsFolder();
