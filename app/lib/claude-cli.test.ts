@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   checkClaudeCLI,
@@ -85,6 +85,19 @@ test.runIf(isMachineClean)(
         claudePath,
       });
     }
+  },
+);
+
+test.runIf(isMachineClean)(
+  'a search path answer that names no file leads on to the common places',
+  async () => {
+    rmSync(join(dirname(program), 'which'));
+    writeFileSync(join(dirname(program), 'which'), '#!/bin/sh\necho "C:/Users/J?rg/claude"\n', {
+      mode: 0o755,
+    });
+    const claudePath = join(home, '.local/bin/claude');
+    layProgram('', claudePath);
+    expect(await checkClaudeCLI()).toMatchObject({ installed: true, claudePath });
   },
 );
 

@@ -87,7 +87,8 @@ async function findClaudePath(): Promise<string | null> {
   const finder = process.platform === 'win32' ? 'where' : 'which';
   const { ok, stdout } = await runCommand(finder, ['claude'], { timeoutMs: LOOKUP_TIMEOUT_MS });
   const inPath = stdout.split('\n')[0]?.trim();
-  if (ok && inPath) {
+  // Windows answers in the console's old character set, which spoils a path with other letters.
+  if (ok && inPath && existsSync(inPath)) {
     console.log('Claude CLI found in PATH:', inPath);
     return inPath;
   }
