@@ -68,7 +68,7 @@ async function readFirstLine(path: string): Promise<string> {
   let text = '';
   for await (const chunk of createReadStream(path, 'utf8')) {
     text += chunk;
-    if (text.includes('\n')) break;
+    if (chunk.includes('\n')) break;
   }
   return text.split('\n')[0] ?? '';
 }
