@@ -87,6 +87,28 @@ test('new chats that nobody used give way; one with a draft stays and gets it ba
   expect(input.value).toBe(' a door');
 });
 
+test('what is written while a chat is read stays with the chat on screen', async () => {
+  const stub = usedChat('slow', { _storageState: 'stub', timeline: null });
+  hub.projects[0]?.chats.push(stub);
+  vi.spyOn(hub.projectManager.syncManager, 'ensureChatLoaded').mockImplementation(async () => {
+    input.value = 'a door';
+    return true;
+  });
+  const untouched = hub.chatManager.create()?.id ?? '';
+  await hub.setActiveChat('slow', 'default');
+  expect(input.value).toBe('');
+  await hub.setActiveChat(untouched, 'default');
+  expect(input.value).toBe('a door');
+
+  // The place of a deleted chat is empty until the next one is there.
+  hub.projects = [{ ...(hub.projects[0] as Project), chats: [usedChat('a'), stub] }];
+  await hub.setActiveChat('a', 'default');
+  input.value = 'for the deleted chat';
+  await hub.chatManager.delete('a', 'default');
+  await vi.waitFor(() => expect(openId()).toBe('slow'));
+  expect(input.value).toBe('a door');
+});
+
 test('a slow chat doesn’t take the place of one opened after it, and one that is gone gives way', async () => {
   let finishLoading = (_usable: boolean) => {};
   const loading = new Promise<boolean>((resolve) => {

@@ -4,7 +4,6 @@ import type { ChatManagerApi } from './core/hub/chats.ts';
 import type { Hub } from './core/hub.ts';
 import { randomId } from './core/random-id.ts';
 import type { Chat } from './core/records.ts';
-import { KEYS, remove } from './core/storage.ts';
 
 /** Chats as things that come and go: created, opened, renamed, deleted. */
 export class ChatManager implements ChatManagerApi {
@@ -20,6 +19,10 @@ export class ChatManager implements ChatManagerApi {
 
   setActive(chatId: string, projectId?: string): Promise<void> {
     return this.activation.open(chatId, projectId);
+  }
+
+  closeActive(): void {
+    this.activation.showNone();
   }
 
   create(): Chat | null {
@@ -91,8 +94,7 @@ export class ChatManager implements ChatManagerApi {
     app.saveProjects();
     this.forget(chatId);
     if (wasOpen) {
-      remove(KEYS.activeChat);
-      app.activeChat = null;
+      this.activation.close();
       this.activation.openNext(projectId);
     }
     app.renderComposerImagePreview();

@@ -31,7 +31,8 @@ export class ChatActivation {
     this.activationSequence += 1;
     const activation = this.activationSequence;
 
-    this.leaveOpenChat(chatId);
+    const open = app.store.getActiveChat();
+    if (open && open !== chat) app.messageHandler.cancelClaudeMissingSessionRetry(open.id);
     if (chat._storageState) {
       await app.projectManager.syncManager.ensureChatLoaded(chat, project.id);
       if (activation !== this.activationSequence) return;
@@ -40,6 +41,8 @@ export class ChatActivation {
         return;
       }
     }
+    // Not before: what is written while the file is read still belongs to the chat on screen.
+    this.leaveOpenChat(chat);
     this.show(chat, project);
   }
 
@@ -54,9 +57,24 @@ export class ChatActivation {
       void this.open(next.id, project.id);
       return;
     }
+    this.showNone();
+  }
+
+  /** The welcome in place of a chat. */
+  showNone(): void {
+    this.close();
+    showWelcomeScreen();
+  }
+
+  /** For an open chat that is gone, and with it what the composer held. */
+  close(): void {
+    const { app } = this;
+    const input = messageInput();
+    input.value = '';
+    app.autoResizeTextarea(input);
     remove(KEYS.activeChat);
     app.activeChat = null;
-    showWelcomeScreen();
+    app.renderMessages();
   }
 
   private findProject(chatId: string, projectId: string | undefined): Project | undefined {
@@ -67,19 +85,18 @@ export class ChatActivation {
     );
   }
 
-  private leaveOpenChat(nextChatId: string): void {
+  private leaveOpenChat(next: Chat): void {
     const { app } = this;
     const open = app.store.getActiveChat();
-    if (!open) return;
     const text = messageInput().value;
-    if (open.id !== nextChatId) {
-      app.messageHandler.cancelClaudeMissingSessionRetry(open.id);
-      if (isUntouchedChat(open, { text, imageCount: app.getComposerImages(open.id).length })) {
-        this.removeUntouched(open);
-        return;
-      }
+    if (!open) {
+      // Written before this one could open.
+      if (text.trim() && !app.promptStash.has(next.id)) app.stashPromptDraft(next.id, text);
+      return;
     }
-    app.stashPromptDraft(open.id, text);
+    const imageCount = app.getComposerImages(open.id).length;
+    if (open !== next && isUntouchedChat(open, { text, imageCount })) this.removeUntouched(open);
+    else app.stashPromptDraft(open.id, text);
   }
 
   /** Nobody was told of it, so the tree's subscribers needn't hear of it either. */

@@ -1,6 +1,4 @@
 import type { Hub } from '../core/hub.ts';
-import { KEYS, remove } from '../core/storage.ts';
-import { showWelcomeScreen } from '../ui/screens.ts';
 
 /** Its chats go with it; their files go with the next save. */
 export function deleteProject(hub: Hub, projectId: string): void {
@@ -16,10 +14,6 @@ export function deleteProject(hub: Hub, projectId: string): void {
 
   const wasActive = hub.activeProjectId === projectId;
   if (wasActive) hub.projectManager.setActive('default');
-  if (wasActive || holdsOpenChat) {
-    hub.activeChat = null;
-    remove(KEYS.activeChat);
-    showWelcomeScreen();
-  }
+  if (wasActive || holdsOpenChat) hub.chatManager.closeActive();
   hub.renderProjectList();
 }

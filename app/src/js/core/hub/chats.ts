@@ -110,6 +110,8 @@ export interface ChatManagerApi {
   createInProject(projectId: string, seed?: Partial<Chat>): Chat | null;
   /** Without a project, the first one that holds the chat. */
   setActive(chatId: string, projectId?: string): Promise<void>;
+  /** The welcome shows in place of the open chat. */
+  closeActive(): void;
   delete(chatId: string, projectId: string): Promise<void>;
   /** Drops what is kept for a chat that is gone: draft, pictures, queue, its turn and the helper's session. */
   forget(chatId: string): void;
