@@ -80,8 +80,8 @@ export function renderItem(view: ChatRowView): HTMLElement {
       'div',
       { class: 'chat-item-content' },
       isBranch && el('span', { class: 'chat-item-branch', title: 'Branched chat' }, 'branch'),
-      el('span', { class: 'chat-item-title' }, title),
-      projectLabel && el('span', { class: 'chat-item-project' }, projectLabel),
+      el('span', { class: 'chat-item-title', dir: 'auto' }, title),
+      projectLabel && el('span', { class: 'chat-item-project', dir: 'auto' }, projectLabel),
     ),
     drawTrailing(view),
   );
@@ -133,6 +133,7 @@ export function drawEditedChatRow(
   const input = el('input', {
     class: 'name-input chat-name-input',
     type: 'text',
+    dir: 'auto',
     value: title,
     attrs: { 'aria-label': 'Chat name' },
     dataset: { chatId: view.chatId },

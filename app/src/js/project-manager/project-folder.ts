@@ -61,11 +61,12 @@ function renderProjectHeader({ projectId, name, isEdited }: ProjectHeaderView): 
     ? el('input', {
         class: 'name-input project-name-input',
         type: 'text',
+        dir: 'auto',
         value: name,
         attrs: { 'aria-label': 'Project name' },
         dataset: { projectId },
       })
-    : el('span', { class: 'project-name' }, name);
+    : el('span', { class: 'project-name', dir: 'auto' }, name);
   return el(
     'div',
     { class: 'side-row project-header', tabIndex: 0, attrs: { role: 'button' } },

@@ -1,6 +1,7 @@
 /** What the sidebar's hover card tells of a chat and of a project. */
 import type { Hub } from '../core/hub.ts';
 import type { Chat, Project } from '../core/records.ts';
+import { getChatBranchLabel } from '../message-meta.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
 import { type Child, el, fromMarkup } from './dom.ts';
 import { abbreviateHomePath, formatRelativeTime } from './hover-card-texts.ts';
@@ -9,14 +10,15 @@ import { getProviderMarkSvg } from './provider-marks.ts';
 
 const line = (...content: Child[]) => el('div', { class: 'hover-card-line' }, content);
 const text = (content: string) => el('span', { class: 'hover-card-text' }, content);
+const name = (content: string) => el('span', { class: 'hover-card-text', dir: 'auto' }, content);
 
 export function describeChat(hub: Hub, chat: Chat, project: Project | undefined): HTMLElement[] {
   const age = formatRelativeTime(chat.updatedAt || chat.createdAt);
   const lines: HTMLElement[] = [
-    el('div', { class: 'hover-card-head' }, text(chat.title), age && el('time', {}, age)),
+    el('div', { class: 'hover-card-head' }, name(getChatBranchLabel(chat).title), age && el('time', {}, age)),
   ];
   if (hub.isChatProcessing(chat.id)) lines.push(line(el('span', { class: 'spin' }), 'Working'));
-  if (project) lines.push(line(icon('folder'), text(project.name)));
+  if (project) lines.push(line(icon('folder'), name(project.name)));
   if (chat.model) lines.push(describeModel(hub, chat));
   return lines;
 }
@@ -32,10 +34,11 @@ function describeModel(hub: Hub, { provider, model, fastMode, reasoningLevel }: 
   );
 }
 
-export function describeProject({ id, name, chats, workingDir }: Project): HTMLElement[] {
+export function describeProject(project: Project): HTMLElement[] {
+  const { id, chats, workingDir } = project;
   const separator = () => el('div', { class: 'menu-sep' });
   const lines: HTMLElement[] = [
-    el('div', { class: 'hover-card-head' }, icon('folder-open'), text(name)),
+    el('div', { class: 'hover-card-head' }, icon('folder-open'), name(project.name)),
     line(icon('message-square-text'), `${chats.length} ${chats.length === 1 ? 'chat' : 'chats'}`),
   ];
   if (workingDir) lines.push(separator(), line(icon('folder'), text(abbreviateHomePath(workingDir))));

@@ -42,11 +42,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
       const intoRow = relatedTarget instanceof Node && this.row?.contains(relatedTarget);
       if (!intoRow) this.hide();
     });
-    scroller.addEventListener('pointerdown', ({ target }) => {
-      const row = rowOf(target);
-      if (this.isOpen && row === this.row && row?.matches('.project-header')) this.follow();
-      else this.hide({ instant: true });
-    });
+    scroller.addEventListener('pointerdown', (event) => this.onPress(event));
     scroller.addEventListener('scroll', () => this.hide({ instant: true }), { passive: true });
     window.addEventListener('blur', () => this.hide({ instant: true }));
     card.addEventListener('click', (event) => this.onCardClick(event));
@@ -58,8 +54,18 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
       return;
     }
     if ((row === this.row && this.isOpen) || this.isSorting()) return;
-    if (isRenamed(row)) this.hide({ instant: true });
+    // The card would cover the project menu.
+    if (isRenamed(row) || document.querySelector('.project-context-menu')) this.hide({ instant: true });
     else this.show(row);
+  }
+
+  /** A pressed folder may be about to move; every other press does something with the row. */
+  private onPress({ target, button }: PointerEvent): void {
+    const row = rowOf(target);
+    const onButton = target instanceof Element && target.closest('button') !== null;
+    const holdsFolder = button === 0 && !onButton && row?.matches('.project-header') === true;
+    if (holdsFolder && this.isOpen && row === this.row) this.follow();
+    else this.hide({ instant: true });
   }
 
   private onCardClick(event: MouseEvent): void {

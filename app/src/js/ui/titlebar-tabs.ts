@@ -38,7 +38,7 @@ function drawTab({ id, title, provider, isActive, canClose }: TabView): HTMLElem
       mark ? fromMarkup(mark) : icon('message-circle'),
       icon('grip-vertical', { size: 14, class: 'tab-grip' }),
     ),
-    el('span', { class: 'tab-title' }, title),
+    el('span', { class: 'tab-title', dir: 'auto' }, title),
     canClose &&
       el(
         'button',
@@ -63,6 +63,8 @@ export class TitlebarTabs implements TitlebarTabsApi {
   private isScheduled = false;
   private isHeldBack = false;
   private closingId: string | null = null;
+  /** The tab that the strip was last scrolled to: from there on the user may scroll elsewhere. */
+  private scrolledToId: string | null = null;
 
   constructor(private readonly app: Hub) {
     this.tabs = readTabs(getJSON(OPEN_TABS_KEY, []));
@@ -161,7 +163,9 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const chats = new Map(app.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
     this.keep(refreshTabs(this.tabs, { exists: (id) => chats.has(id), activeId, closingId: this.closingId }));
     placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
+    if (activeId === this.scrolledToId) return;
     strip.querySelector('.tab.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    this.scrolledToId = activeId;
   }
 
   private viewTabs(chats: ReadonlyMap<string, Chat>, activeId: string | null): [string, TabView][] {
