@@ -1,5 +1,7 @@
 /** Path texts as the commands treat them: backslashes count as slashes. */
 
+import { trimFinal } from './text.ts';
+
 export function toSlash(path: string): string {
   return path.replaceAll('\\', '/');
 }
@@ -21,9 +23,7 @@ export function relativePath(base: string, target: string): string {
 }
 
 export function trimTrailingSlashes(path: string): string {
-  let end = path.length;
-  while (end > 0 && path[end - 1] === '/') end--;
-  return path.slice(0, end);
+  return trimFinal(path, '/');
 }
 
 export function isDevNull(path: string): boolean {

@@ -13,6 +13,13 @@ export function joinLines(lines: readonly string[]): string {
   return lines.length === 0 ? '' : `${lines.join('\n')}\n`;
 }
 
+/** Drops a character from the end as often as it stands there. An expression is slow where many stand inside. */
+export function trimFinal(text: string, character: string): string {
+  let end = text.length;
+  while (end > 0 && text[end - 1] === character) end--;
+  return text.slice(0, end);
+}
+
 export function countText(text: string): { lines: number; words: number; bytes: number } {
   const lines = splitLines(text);
   let words = 0;

@@ -1,7 +1,7 @@
 /** Conditions: the test clause `[[ ... ]]`, and the argument texts of `test` and `[`. Nothing here can fail. */
 
 import type { FileClient, FileStat } from '../command.ts';
-import { compileGlob } from '../patterns/glob.ts';
+import { casePatternMatches } from '../patterns/glob.ts';
 import { compilePattern, PatternError } from '../patterns/regex.ts';
 import type { TestNode } from '../syntax/tree.ts';
 import { toShellNumber } from './arithmetic.ts';
@@ -29,8 +29,8 @@ export async function evaluateTestExpr(shell: ShellRunner, expr: TestNode | unde
       const left = await testExprWord(shell, expr.left);
       const right = await testExprWord(shell, expr.right);
       // Here the right side is a pattern, quoted or not.
-      if (expr.op === '=' || expr.op === '==') return compileGlob(right, 'value')(left);
-      if (expr.op === '!=') return !compileGlob(right, 'value')(left);
+      if (expr.op === '=' || expr.op === '==') return casePatternMatches(right, left);
+      if (expr.op === '!=') return !casePatternMatches(right, left);
       return evaluateBinaryTest(expr.op, left, right);
     }
   }

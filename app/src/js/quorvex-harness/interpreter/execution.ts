@@ -3,7 +3,7 @@
 import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf, noInput } from '../input.ts';
 import { OutputCollector } from '../output.ts';
-import { compileGlob } from '../patterns/glob.ts';
+import { casePatternMatches } from '../patterns/glob.ts';
 import { result } from '../results.ts';
 import type { NodeOf, ShellAssignment, ShellNode } from '../syntax/tree.ts';
 import { restoringVariables } from '../variables.ts';
@@ -27,6 +27,8 @@ export async function runSequence(
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
   let stdin = input;
+  // Whatever runs long passes here again and again: loops, functions that call themselves, `eval`.
+  await shell.yieldToUI();
   for (const node of nodes) {
     shell.checkTimeout();
     last = await runNode(shell, node, stdin);
@@ -60,10 +62,8 @@ async function runExecutionNode(
       return runSequence(shell, node.statements, input);
     case 'subshell':
       return shell.withSubshell(() => runSequence(shell, node.statements, input));
-    case 'redirected': {
-      const redirects = await expandRedirects(shell, node.redirects);
-      return withRedirects(shell, redirects, input, (redirected) => runNode(shell, node.node, redirected));
-    }
+    case 'redirected':
+      return runRedirected(shell, node, input);
     case 'if':
       return runIf(shell, node, input);
     case 'for':
@@ -76,19 +76,14 @@ async function runExecutionNode(
       return runCase(shell, node, input);
     case 'arithmcmd':
       return truth((await evaluateArithmetic(shell, node.expr)) !== 0);
-    case 'let': {
-      let value = 0;
-      for (const expr of node.exprs) value = await evaluateArithmetic(shell, expr);
-      return truth(value !== 0);
-    }
+    case 'let':
+      return runLet(shell, node);
     case 'testclause':
       return truth(await evaluateTestExpr(shell, node.expr));
     case 'decl':
       return runDecl(shell, node);
     case 'funcdecl':
-      if (!node.name || !node.body) return result('', 'function: invalid declaration\n', 2);
-      shell.functions.set(node.name, node.body);
-      return result();
+      return runFuncDecl(shell, node);
     case 'not': {
       const outcome = await runNode(shell, node.node, input);
       return { ...outcome, exitCode: outcome.exitCode === 0 ? 1 : 0 };
@@ -103,6 +98,21 @@ async function runExecutionNode(
 
 function truth(holds: boolean): CommandResult {
   return result('', '', holds ? 0 : 1);
+}
+
+async function runLet(shell: ShellRunner, { exprs }: NodeOf<'let'>): Promise<CommandResult> {
+  let value = 0;
+  for (const expr of exprs) value = await evaluateArithmetic(shell, expr);
+  return truth(value !== 0);
+}
+
+async function runRedirected(
+  shell: ShellRunner,
+  { node, redirects }: NodeOf<'redirected'>,
+  input: CommandInput,
+): Promise<CommandResult> {
+  const expanded = await expandRedirects(shell, redirects);
+  return withRedirects(shell, expanded, input, (redirected) => runNode(shell, node, redirected));
 }
 
 async function runList(
@@ -168,7 +178,7 @@ async function runCase(
   for (const { op, patterns, statements } of node.items) {
     for (const pattern of patterns) {
       if (selected) break;
-      selected = compileGlob(await expandWord(shell, pattern), 'value')(value);
+      selected = casePatternMatches(await expandWord(shell, pattern), value);
     }
     if (!selected) continue;
     last = await runSequence(shell, statements, stdin);
@@ -189,6 +199,12 @@ async function runDecl(shell: ShellRunner, { variant, assignments }: NodeOf<'dec
     if (!assignment.naked) await assign(shell, assignment);
     else if (!shell.env.has(assignment.name)) shell.env.set(assignment.name, '');
   }
+  return result();
+}
+
+function runFuncDecl(shell: ShellRunner, { name, body }: NodeOf<'funcdecl'>): CommandResult {
+  if (!name || !body) return result('', 'function: invalid declaration\n', 2);
+  shell.functions.set(name, body);
   return result();
 }
 

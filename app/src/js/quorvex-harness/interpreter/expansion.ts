@@ -14,7 +14,7 @@ import type {
   SimpleCommand,
   WordPart,
 } from '../syntax/tree.ts';
-import { expandVariables } from '../text.ts';
+import { expandVariables, trimFinal } from '../text.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { runSequence } from './execution.ts';
 import { expandGlob, isFilePattern } from './globbing.ts';
@@ -121,5 +121,5 @@ async function expandCommandSubstitution(
     shell.withSubshell(() => runSequence(shell, statements, noInput())),
   );
   shell.lastExitCode = lastExitCode;
-  return stdout.replace(/\n+$/, '');
+  return trimFinal(stdout, '\n');
 }

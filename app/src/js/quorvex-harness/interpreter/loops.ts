@@ -1,4 +1,4 @@
-/** The three loops. Each round gives the page its turn when it is due. */
+/** The three loops. The page gets its turns from `runSequence`, which every round calls. */
 
 import type { CommandInput, CommandResult } from '../command.ts';
 import { noInput } from '../input.ts';
@@ -31,7 +31,6 @@ export async function runFor(
   let last = result();
   let stdin = input;
   for (const value of values) {
-    await shell.yieldToUI();
     shell.env.set(node.name, value);
     const round = handleLoopSignal(await runSequence(shell, node.body, stdin));
     last = round.outcome;
@@ -52,7 +51,6 @@ export async function runCStyleFor(
   let stdin = input;
   await evaluateArithmetic(shell, node.init);
   while (!node.condition || (await evaluateArithmetic(shell, node.condition)) !== 0) {
-    await shell.yieldToUI();
     const round = handleLoopSignal(await runSequence(shell, node.body, stdin));
     last = round.outcome;
     output.add(last);
@@ -71,7 +69,6 @@ export async function runWhile(
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
   while (true) {
-    await shell.yieldToUI();
     // Every round goes on reading where the last one stopped, as `while read line` needs it.
     const condition = await runSequence(shell, node.condition, input);
     output.add(condition);

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
 /** What the interpreter does in its own way; `test/harness-bash.test.ts` compares it with Bash. */
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { createTestShell, testCommands } from '../test-kit.ts';
 
 const FILES = { 'a.txt': 'one\ntwo\n', 'b.lua': 'return 1\n', 'src/c.lua': 'local x\n', '.env': 'k\n' };
@@ -159,6 +159,15 @@ describe('limits', () => {
   ])('%s ends cleanly', async (line, stderr, exitCode) => {
     const { run } = createTestShell({}, { timeoutMs: 300 });
     expect(await run(line)).toMatchObject({ stdout: '', stderr, exitCode });
+  });
+
+  test('the page has its turns while functions call themselves', async () => {
+    const { run } = createTestShell({}, { timeoutMs: 300 });
+    const turn = vi.fn();
+    setTimeout(turn);
+    const line = 'f() { n=$((n + 1)); [ $n -lt 40 ] && { f; f; }; n=$((n - 1)); }; f';
+    expect(await run(line)).toMatchObject({ timedOut: true });
+    expect(turn).toHaveBeenCalled();
   });
 
   test('a sleep beyond the deadline keeps the output before it', async () => {

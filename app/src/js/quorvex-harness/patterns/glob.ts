@@ -26,6 +26,11 @@ export function compileGlob(glob: string, kind: GlobKind): (text: string) => boo
   return (text) => matchesGlob(tokens, /[\uD800-\uDFFF]/.test(text) ? [...text] : text);
 }
 
+/** The pattern of a `case`, or of `==` between double brackets. */
+export function casePatternMatches(pattern: string, value: string): boolean {
+  return compileGlob(pattern, 'value')(value);
+}
+
 function readTokens(glob: string, kind: GlobKind): Token[] {
   const crosses = (character: string) => kind === 'value' || character !== '/';
   const tokens: Token[] = [];
