@@ -59,6 +59,18 @@ test('the prompt and the look of scripts outlast the page', async () => {
   await page.click('#btn-cancel-settings');
 });
 
+test('a prompt that the helper refuses stays in its field', async () => {
+  const refuse = 'app.projectManager.syncManager.saveHelperSettings = async () => false';
+  await page.click('#btn-settings');
+  await page.evaluate(refuse);
+  await page.type('#input-custom-prompt', ' And more.');
+  await page.click('#btn-save-settings');
+  await page.click('#btn-ok-app-alert');
+  expect(await fieldValue('input-custom-prompt')).toMatch(/And more\.$/);
+  await page.reload();
+  await untilConnected();
+});
+
 test('a wrong key is not saved, and leaves the one in use valid', async () => {
   await page.click('#btn-settings');
   await retype('input-api-key', 'qvx_wrong_key');

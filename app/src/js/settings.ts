@@ -17,6 +17,9 @@ import { byId } from './ui/dom.ts';
 
 const PAGE = 'settings-modal';
 
+const PROMPT_NOT_SAVED =
+  'The local server could not save your system prompt. It is still in its field: save again in a moment.';
+
 export class Settings implements SettingsApi {
   private readonly balance: AccountBalanceCounter;
   private readonly account: AccountSync;
@@ -71,31 +74,36 @@ export class Settings implements SettingsApi {
 
     const saveButton = byId('btn-save-settings', HTMLButtonElement);
     saveButton.disabled = true;
-    try {
-      await this.saveCustomPrompt(byId('input-custom-prompt', HTMLTextAreaElement).value);
-    } finally {
+    const isPromptSaved = await this.saveCustomPrompt(
+      byId('input-custom-prompt', HTMLTextAreaElement).value,
+    ).finally(() => {
       saveButton.disabled = false;
-    }
+    });
     app.setCodexPlaytestSubagentModelPreference(
       byId('codex-playtest-subagent-select', HTMLSelectElement).value,
     );
     app.setAddQuorvexMCPServerEnabled(byId('add-quorvex-mcp-server-checkbox', HTMLInputElement).checked);
     app.setAccountKey(key);
-    this.close();
+    if (isPromptSaved) this.close();
+    else app.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
     if (key) void validateApiKeyAtStartup(key);
     if (isNewKey) await this.switchAccount(key);
   }
 
-  /** The helper's copy is the durable one: without it the local copy would change back at the next start. */
-  private async saveCustomPrompt(customPrompt: string): Promise<void> {
+  /**
+   * The helper's copy is the durable one: without it the local copy would change back at the next start.
+   * False when the text stands nowhere but in its field.
+   */
+  private async saveCustomPrompt(customPrompt: string): Promise<boolean> {
     const saved = await this.app.projectManager.syncManager.saveHelperSettings({ customPrompt });
     if (saved === false) {
       console.warn('[STORAGE] Durable custom prompt save failed; keeping the previous prompt');
-      return;
+      return customPrompt === this.app.customPrompt;
     }
     set(KEYS.customPrompt, customPrompt);
     this.app.customPrompt = customPrompt;
+    return true;
   }
 
   private async switchAccount(key: string): Promise<void> {
