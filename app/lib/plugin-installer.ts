@@ -35,7 +35,6 @@ export const PLUGIN_BOOTSTRAP_STATE_FILE = 'quorvex-plugin-bootstrap.json';
 const PLUGIN_FILE = 'QuorvexPlugin.lua';
 const DEFAULT_SOURCE_PATH = '/plugin/StudioPlugin.lua';
 
-const MAX_REDIRECTS = 4;
 const REQUEST_TIMEOUT_MS = 15_000;
 const REQUEST_MAX_ATTEMPTS = 3;
 const REQUEST_RETRY_DELAY_MS = 1000;
@@ -88,7 +87,7 @@ function fetchText(url: string): Promise<string> {
     // The version record may name any address.
     schemes: schemesBehind(siteUrl),
     redirectStatuses: REDIRECT_STATUSES,
-    maxRedirects: MAX_REDIRECTS,
+    maxRedirects: 4,
     accepts: (status) => status >= 200 && status < 300,
     idleTimeoutMs: REQUEST_TIMEOUT_MS,
   };
