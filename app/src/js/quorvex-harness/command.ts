@@ -1,6 +1,6 @@
 /**
  * The contract between the interpreter and its commands. Types only: a command needs this module, the helpers
- * beside it (`results`, `input`, `text`, `paths`, `files`, `regex`) and nothing else of the interpreter.
+ * beside it (`results`, `input`, `text`, `paths`, `patterns`) and nothing else of the interpreter.
  */
 
 /** Standard input. One record is shared by everything that reads the same stream, so `position` advances. */

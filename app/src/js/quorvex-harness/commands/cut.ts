@@ -1,7 +1,7 @@
 import type { CommandHandler } from '../command.ts';
-import { readOperands } from '../files.ts';
 import { result } from '../results.ts';
 import { rewriteLines } from './batches.ts';
+import { readOperands } from './operands.ts';
 
 export interface PositionRange {
   first: number;

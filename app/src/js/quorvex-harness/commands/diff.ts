@@ -2,7 +2,7 @@ import type { CommandHandler } from '../command.ts';
 import { readAll } from '../input.ts';
 import { result } from '../results.ts';
 import { splitLines } from '../text.ts';
-import { LineWriter, TextWork } from '../text-work.ts';
+import { LineWriter, TextWork } from './text-work.ts';
 
 const MAX_TABLE_CELLS = 4_000_000;
 const CONTEXT_LINES = 3;

@@ -1,9 +1,9 @@
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
-import { readForRewrite } from '../files.ts';
 import { readAll } from '../input.ts';
 import { basename, nonFlagArgs, toSlash, trimTrailingSlashes } from '../paths.ts';
 import { result } from '../results.ts';
 import { joinLines } from '../text.ts';
+import { readForRewrite } from './operands.ts';
 
 /** Every argument is a file, also one that begins with a dash. */
 const runCat: CommandHandler = async (shell, args, input) => {

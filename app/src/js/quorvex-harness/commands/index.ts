@@ -1,14 +1,33 @@
 import type { CommandHandler, CommandInput, CommandResult, CommandTable, Shell } from '../command.ts';
 import { result } from '../results.ts';
+import { runAwk } from './awk/awk.ts';
+import { builtins } from './builtins.ts';
 import { control } from './control.ts';
-import { editors } from './editors.ts';
-import { filesAndText } from './files-and-text.ts';
+import { runDiff } from './diff.ts';
+import { fileCommands } from './file-commands.ts';
+import { runFind } from './find.ts';
+import { runSearch } from './search.ts';
+import { runSed } from './sed/sed.ts';
+import { textFilters } from './text-filters.ts';
 import { wrappers } from './wrappers.ts';
 
+const table: CommandTable = {
+  ...control,
+  ...wrappers,
+  ...builtins,
+  ...fileCommands,
+  ...textFilters,
+  find: runFind,
+  grep: runSearch,
+  rg: runSearch,
+  sed: runSed,
+  awk: runAwk,
+  gawk: runAwk,
+  diff: runDiff,
+};
+
 /** Every command by its exact name. A map, since a user may well call something named `constructor`. */
-const commands: ReadonlyMap<string, CommandHandler> = new Map(
-  [control, wrappers, filesAndText, editors].flatMap((table: CommandTable) => Object.entries(table)),
-);
+const commands: ReadonlyMap<string, CommandHandler> = new Map(Object.entries(table));
 
 export function isSupportedCommand(name: string): boolean {
   return commands.has(name);

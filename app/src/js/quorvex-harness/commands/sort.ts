@@ -1,8 +1,8 @@
 import type { CommandHandler, Shell } from '../command.ts';
-import { readOperands } from '../files.ts';
 import { result } from '../results.ts';
 import { joinLines } from '../text.ts';
 import { lineBatches } from './batches.ts';
+import { readOperands } from './operands.ts';
 
 interface SortOptions {
   numeric: boolean;

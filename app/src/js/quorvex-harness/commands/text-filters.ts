@@ -1,11 +1,11 @@
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
-import { readOperands } from '../files.ts';
 import { readAll } from '../input.ts';
 import { nonFlagArgs } from '../paths.ts';
 import { result } from '../results.ts';
 import { countText, leadingInteger } from '../text.ts';
 import { characterBlocks, rewriteLines } from './batches.ts';
 import { runCut } from './cut.ts';
+import { readOperands } from './operands.ts';
 import { runSort } from './sort.ts';
 import { runTr } from './tr.ts';
 

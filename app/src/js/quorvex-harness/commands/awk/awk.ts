@@ -1,9 +1,9 @@
 import type { CommandHandler } from '../../command.ts';
-import { readOperands } from '../../files.ts';
 import { inputOf, readLine } from '../../input.ts';
 import { PatternError } from '../../patterns/regex.ts';
 import { result } from '../../results.ts';
-import { LineWriter, TextWork } from '../../text-work.ts';
+import { readOperands } from '../operands.ts';
+import { LineWriter, TextWork } from '../text-work.ts';
 import { createFieldSplitter } from './fields.ts';
 import {
   awkCompileAction,

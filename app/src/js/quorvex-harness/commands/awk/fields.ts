@@ -1,5 +1,5 @@
 import { compilePattern, matchAll } from '../../patterns/regex.ts';
-import type { TextWork } from '../../text-work.ts';
+import type { TextWork } from '../text-work.ts';
 
 export type FieldSplitter = (line: string) => string[] | Promise<string[]>;
 

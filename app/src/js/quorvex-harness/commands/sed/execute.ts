@@ -1,7 +1,7 @@
 import type { CommandInput } from '../../command.ts';
 import { readLine } from '../../input.ts';
 import { matchAll, type PatternMatch } from '../../patterns/regex.ts';
-import type { TextWork } from '../../text-work.ts';
+import type { TextWork } from '../text-work.ts';
 import type { Address, Replacement, SedCommand, Substitution } from './script.ts';
 
 /** Where the lines of a run go. */

@@ -1,9 +1,9 @@
 import type { CommandHandler } from '../../command.ts';
-import { readForRewrite } from '../../files.ts';
 import { inputOf, readAll } from '../../input.ts';
 import { PatternError } from '../../patterns/regex.ts';
 import { result } from '../../results.ts';
-import { LineWriter, TextWork } from '../../text-work.ts';
+import { readForRewrite } from '../operands.ts';
+import { LineWriter, TextWork } from '../text-work.ts';
 import { type SedOutput, sedExecute } from './execute.ts';
 import { ScriptError, type SedCommand, sedParseScript } from './script.ts';
 

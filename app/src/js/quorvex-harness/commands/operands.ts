@@ -1,6 +1,6 @@
-import type { CommandInput, FileClient } from './command.ts';
-import { readAll } from './input.ts';
-import { ShellError } from './results.ts';
+import type { CommandInput, FileClient } from '../command.ts';
+import { readAll } from '../input.ts';
+import { ShellError } from '../results.ts';
 
 /** Reads the paths one after another and joins the texts with nothing between them. */
 async function concatFiles(

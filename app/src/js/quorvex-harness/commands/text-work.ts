@@ -1,6 +1,6 @@
-import type { Shell } from './command.ts';
-import { MAX_OUTPUT_BYTES } from './limits.ts';
-import { ShellError } from './results.ts';
+import type { Shell } from '../command.ts';
+import { MAX_OUTPUT_BYTES } from '../limits.ts';
+import { ShellError } from '../results.ts';
 
 /** A fraction of a millisecond of plain text work. */
 const UNITS_PER_PAUSE = 100_000;
