@@ -9,12 +9,13 @@ import { pathToFileURL } from 'node:url';
 import * as esbuild from 'esbuild';
 import { contentSecurityPolicy, findIdProblems, joinMarkup, readWantedIds } from './markup.mjs';
 import { drawIcons } from './markup-icons.mjs';
+import { composeNotices } from './notices.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 const PAGE = 'app/src';
 const BUILD = process.env.QUORVEX_BUILD_DIR ?? join(ROOT, 'build');
 
-/** What the page loads: `page` at once, the others when a feature first needs them. Entries that don't exist yet are skipped. */
+/** What the page loads: `page` at once, the others when a feature first needs them. */
 const PAGE_BUNDLES = {
   page: 'js/main.ts',
   harness: 'js/quorvex-harness/runner-bundle.ts',
@@ -22,9 +23,13 @@ const PAGE_BUNDLES = {
 
 const ASSET_TYPES = ['.woff2', '.webp', '.png', '.jpg', '.svg', '.mp3'];
 
-const PEER_ENTRIES = ['peers/start.ts', 'peers/site/main.ts', 'peers/helper/main.ts'];
+const PEER_ENTRIES = ['peers/start.ts', 'peers/helper/main.ts'];
 
 /** @typedef {Map<string, Uint8Array | string>} Files path below the output folder → content */
+/** @typedef {{ files: Files, sources: string[] }} Bundle with the paths of all that went into it */
+/** @type {Bundle} */
+const NOTHING = { files: new Map(), sources: [] };
+
 /** @typedef {{ folder: string, problems: string[], milliseconds: number }} BuildResult */
 
 /** @param {string} path */
@@ -42,27 +47,30 @@ function pageBuildName() {
 
 /**
  * Null when the sources are broken, which esbuild has then explained.
- * @param {Omit<esbuild.BuildOptions, 'entryPoints'> & { entryPoints: { in: string, out: string }[] }} options
- * @returns {Promise<Files | null>}
+ * @param {esbuild.BuildOptions} options
+ * @returns {Promise<Bundle | null>}
  */
-async function bundle({ entryPoints, ...options }) {
-  const present = entryPoints.filter((entry) => existsSync(inRoot(entry.in)));
-  if (present.length === 0) return new Map();
+async function bundle(options) {
   const building = esbuild.build({
     absWorkingDir: ROOT,
-    entryPoints: present,
     bundle: true,
-    write: false,
     outdir: '/',
     logLevel: 'warning',
     legalComments: 'none',
     ...options,
+    write: false,
+    metafile: true,
   });
-  const result = await building.catch((error) => {
-    if (!error.errors) throw error;
-    return null;
-  });
-  return result && new Map((result.outputFiles ?? []).map((file) => [file.path.slice(1), file.contents]));
+  try {
+    const { outputFiles, metafile } = await building;
+    return {
+      files: new Map(outputFiles.map(({ path, contents }) => [path.slice(1), contents])),
+      sources: Object.keys(metafile.inputs),
+    };
+  } catch (error) {
+    if (error instanceof Error && 'errors' in error) return null;
+    throw error;
+  }
 }
 
 /** @param {boolean} packaged */
@@ -113,7 +121,7 @@ function bundlePreload(packaged) {
 
 async function bundleStandInHost() {
   const [host, shim] = await Promise.all([bundleChromiumHost(), bundlePageShim()]);
-  return host && shim && new Map([...host, ...shim]);
+  return host && shim && { ...host, files: new Map([...host.files, ...shim.files]) };
 }
 
 /** Becomes part of a script that the stand-in host composes. */
@@ -170,16 +178,15 @@ async function loadServiceSettings() {
  */
 async function buildMarkup(packaged) {
   const folder = inRoot(join(PAGE, 'markup'));
-  const idList = inRoot(join(PAGE, 'js/core/element-ids.ts'));
-  const [markup, { SHIPPED_SERVICES }, wantedIds] = await Promise.all([
+  const [markup, { SHIPPED_SERVICES }, idList] = await Promise.all([
     joinMarkup(folder, 'index.html'),
     loadServiceSettings(),
-    existsSync(idList) ? readFile(idList, 'utf8').then(readWantedIds) : [],
+    readFile(inRoot(join(PAGE, 'js/core/element-ids.ts')), 'utf8'),
   ]);
   const policy = contentSecurityPolicy(packaged, SHIPPED_SERVICES);
   return {
     html: (await drawIcons(markup)).replace('<!-- content security policy -->', () => policy),
-    problems: findIdProblems(markup, wantedIds),
+    problems: findIdProblems(markup, readWantedIds(idList)),
   };
 }
 
@@ -249,37 +256,40 @@ async function readFolder(folder) {
  */
 export async function build({ packaged = false } = {}) {
   const started = performance.now();
-  const none = /** @type {Files} */ (new Map());
-  const [host, preload, page, markup, manifest, assets, icons, standIn, peers] = await Promise.all([
+  const [host, preload, page, markup, manifest, icon, pageIcons, standIn, peers] = await Promise.all([
     bundleHost(packaged),
     bundlePreload(packaged),
     bundlePage(packaged),
     buildMarkup(packaged),
     packageFile(),
-    readFolder('app/assets'),
+    readFile(inRoot('app/assets/icon.png')),
     readFolder(join(PAGE, 'icons')),
-    packaged ? none : bundleStandInHost(),
-    packaged ? none : bundlePeers(),
+    packaged ? NOTHING : bundleStandInHost(),
+    packaged ? NOTHING : bundlePeers(),
   ]);
   const broken = Object.entries({ host, preload, page, 'stand-in host': standIn, peers })
-    .filter(([, files]) => !files)
+    .filter(([, bundled]) => !bundled)
     .map(([part]) => `The ${part} could not be built; its former files stay.`);
 
   /** @type {Files} */
   const app = new Map([
     ['package.json', manifest],
     ['src/index.html', markup.html],
-    ...(host ?? none),
-    ...(preload ?? none),
+    // The page can't rely on anything outside its own folder: the app origin serves that alone.
+    ['assets/icon.png', icon],
+    ['src/assets/icon.png', icon],
+    ...(host ?? NOTHING).files,
+    ...(preload ?? NOTHING).files,
   ]);
-  addAll(app, 'src', page ?? none);
-  addAll(app, 'src/icons', icons);
-  // The host takes its icon from `assets`; the page can't rely on anything outside its own folder.
-  addAll(app, 'assets', new Map([...assets].filter(([name]) => /^icon\./.test(name))));
-  addAll(app, 'src/assets', assets);
+  addAll(app, 'src', (page ?? NOTHING).files);
+  addAll(app, 'src/icons', pageIcons);
+  if (packaged) {
+    const sources = [host, preload, page].flatMap((bundled) => bundled?.sources ?? []);
+    app.set('src/THIRD-PARTY-NOTICES.txt', await composeNotices(sources));
+  }
 
   const executables = new Set();
-  const helper = peers?.get('helper/main.cjs');
+  const helper = peers?.files.get('helper/main.cjs');
   if (helper) {
     // Where a development launch looks for the helper.
     app.set('bin/linux/quorvex-infra', helper);
@@ -289,8 +299,8 @@ export async function build({ packaged = false } = {}) {
   const folder = join(BUILD, packaged ? 'packaged' : 'app');
   await Promise.all([
     layOut(folder, app, { executables, keepOthers: broken.length > 0 }),
-    !packaged && standIn && layOut(join(BUILD, 'dev'), standIn),
-    !packaged && peers && layOut(join(BUILD, 'peers'), peers),
+    !packaged && standIn && layOut(join(BUILD, 'dev'), standIn.files),
+    !packaged && peers && layOut(join(BUILD, 'peers'), peers.files),
   ]);
   const problems = [...broken, ...markup.problems];
   return { folder, problems, milliseconds: performance.now() - started };

@@ -1,12 +1,11 @@
-// Draws the icons of static markup: `<svg data-icon="plus" class="i-14"></svg>` by its Lucide name,
-// `<svg data-mark="discord"></svg>` by its brand. Only the files of the icons in use are read: the sets are large.
+// Draws the icons of static markup: `<svg data-icon="plus" class="i-14"></svg>`, by their Lucide names.
+// Only the files of the icons in use are read: the set is large.
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-const PACKAGES = resolve(import.meta.dirname, '..', 'node_modules');
-const ICONS = join(PACKAGES, 'lucide', 'dist', 'esm');
-const PLACEHOLDER = /<svg data-(icon|mark)="([\w-]+)"(?: class="([^"]*)")?><\/svg>/g;
+const ICONS = resolve(import.meta.dirname, '..', 'node_modules', 'lucide', 'dist', 'esm');
+const PLACEHOLDER = /<svg data-icon="([\w-]+)"(?: class="([^"]*)")?><\/svg>/g;
 
 /** @typedef {[tag: string, attributes: Record<string, string | number>][]} Shapes */
 
@@ -33,27 +32,14 @@ async function iconShapes(index, name) {
     .join('');
 }
 
-/** @param {string} name */
-async function markShapes(name) {
-  const svg = await readFile(join(PACKAGES, 'simple-icons', 'icons', `${name}.svg`), 'utf8');
-  const [, path = ''] = / d="([^"]+)"/.exec(svg) ?? [];
-  return `<path fill="currentColor" d="${path}"/>`;
-}
-
-/** @param {string} index @param {string} kind @param {string} name @param {string} extraClasses */
-async function draw(index, kind, name, extraClasses) {
-  const shapes = await (kind === 'icon' ? iconShapes(index, name) : markShapes(name));
-  const classes = `${kind === 'icon' ? 'i' : 'mark'} ${extraClasses}`.trim();
-  return `<svg class="${classes}" viewBox="0 0 24 24" aria-hidden="true">${shapes}</svg>`;
-}
-
 /** @param {string} markup */
 export async function drawIcons(markup) {
   const index = await readFile(join(ICONS, 'iconsAndAliases.mjs'), 'utf8');
   const drawn = await Promise.all(
-    [...markup.matchAll(PLACEHOLDER)].map(([, kind = '', name = '', extra]) =>
-      draw(index, kind, name, extra ?? ''),
-    ),
+    [...markup.matchAll(PLACEHOLDER)].map(async ([, name = '', extraClasses = '']) => {
+      const classes = `i ${extraClasses}`.trim();
+      return `<svg class="${classes}" viewBox="0 0 24 24" aria-hidden="true">${await iconShapes(index, name)}</svg>`;
+    }),
   );
   return markup.replace(PLACEHOLDER, () => drawn.shift() ?? '');
 }

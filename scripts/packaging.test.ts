@@ -1,13 +1,42 @@
-import { readFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { validateConfiguration } from 'app-builder-lib/out/util/config/config.js';
 import { DebugLogger } from 'builder-util';
 import { expect, test } from 'vitest';
 
-const { build } = JSON.parse(readFileSync(join(import.meta.dirname, '..', 'package.json'), 'utf8'));
+const ROOT = join(import.meta.dirname, '..');
 
 test('the installers are described in the way that their builder reads', async () => {
+  const { build } = JSON.parse(await readFile(join(ROOT, 'package.json'), 'utf8'));
   await expect(validateConfiguration(build, new DebugLogger(false))).resolves.toBeUndefined();
   const misspelt = { ...build, nsis: { ...build.nsis, oneClik: false } };
   await expect(validateConfiguration(misspelt, new DebugLogger(false))).rejects.toThrow('configuration.nsis');
+});
+
+test('a packaged application holds no peer, and the licence of all that it has from others', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvex-packaged-'));
+  try {
+    const { stderr } = spawnSync(process.execPath, [join(ROOT, 'scripts', 'build.mjs'), '--packaged'], {
+      env: { ...process.env, QUORVEX_BUILD_DIR: folder },
+      encoding: 'utf8',
+    });
+    expect(stderr).toBe('');
+    const application = join(folder, 'packaged');
+    expect((await readdir(application)).sort()).toEqual([
+      'assets',
+      'main.cjs',
+      'package.json',
+      'preload.cjs',
+      'src',
+    ]);
+    const notices = await readFile(join(application, 'src', 'THIRD-PARTY-NOTICES.txt'), 'utf8');
+    const [, ...sections] = notices.split(/^-{80}\n/m);
+    const names = sections.filter((_, index) => index % 2 === 0).map((name) => name.split(/\s/)[0]);
+    expect(names).toEqual(expect.arrayContaining(['marked', 'lucide', 'gopherjs', 'mona-sans']));
+    for (const text of sections.filter((_, index) => index % 2 === 1)) expect(text).toMatch(/copyright/i);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 });
