@@ -83,6 +83,7 @@ testCommands(FILES, [
   ['cat fruit.txt | rg pear', 'pear\n'],
   ['cat fruit.txt | rg -nH pear', '<stdin>:1:pear\n'],
   ['rg -c function -g "*.lua"', './main.lua:1\n./src/math.lua:1\n'],
+  ['echo M.add | xargs -I{} rg -l {}', './src/math.lua\n'],
   ['rg --files', './empty.txt\n./fruit.txt\n./main.lua\n./src/math.lua\n'],
   ['rg --files -g!*.lua', './empty.txt\n./fruit.txt\n'],
   ['rg --files --glob=src', './src/math.lua\n'],

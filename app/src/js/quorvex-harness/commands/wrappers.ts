@@ -1,5 +1,5 @@
 import type { CommandHandler, CommandResult, CommandTable, Shell } from '../command.ts';
-import { inputOf, readAll } from '../input.ts';
+import { noInput, readAll } from '../input.ts';
 import { OutputCollector } from '../output.ts';
 import { result } from '../results.ts';
 import { splitLines } from '../text.ts';
@@ -82,13 +82,13 @@ const runXargs: CommandHandler = async (shell, args, input) => {
   const [name, ...initial] = options.command;
   if (name === undefined) return result(`${items.join(' ')}\n`);
   if (name === 'xargs' || !shell.isSupportedCommand(name)) return notSupported(name);
-  if (placeholder === undefined) return shell.dispatchCommand(name, [...initial, ...items], inputOf(''));
+  if (placeholder === undefined) return shell.dispatchCommand(name, [...initial, ...items], noInput());
   const output = new OutputCollector(shell.maxOutputBytes);
   let exitCode = 0;
   for (const item of items) {
     await shell.yieldToUI();
     const filled = initial.map((argument) => argument.replaceAll(placeholder, () => item));
-    const run = await shell.dispatchCommand(name, filled, inputOf(''));
+    const run = await shell.dispatchCommand(name, filled, noInput());
     output.add(result(run.stdout, run.stderr));
     exitCode = run.exitCode || exitCode;
   }
