@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Hub } from '../core/hub.ts';
 import { byId, el } from './dom.ts';
-import { keepFocusInDialog, Modals } from './modals.ts';
+import { holdFocusInDialogs, Modals } from './modals.ts';
 
 const remove = vi.fn();
+holdFocusInDialogs();
 let hub: Partial<Hub>;
 let modals: Modals;
 
@@ -72,14 +73,19 @@ test('the built-in project stays', () => {
   expect(byId('project-delete-confirm-modal').className).toBe('hidden');
 });
 
+test('a chat that opens below a dialog leaves the keyboard where it was', () => {
+  modals.showAppAlertModal('', 'text');
+  document.getElementById('input-message')?.focus();
+  expect(document.activeElement?.id).toBe('btn-ok-app-alert');
+});
+
 test.each([
   ['the last control', 'btn-ok-app-alert', false, 'btn-close-app-alert'],
   ['the first control', 'btn-close-app-alert', true, 'btn-ok-app-alert'],
-  ['the page below', 'opener', false, 'btn-close-app-alert'],
 ])('Tab stays in the dialog from %s', (_case, from, shiftKey, focused) => {
   modals.showAppAlertModal('', 'text');
   document.getElementById(from)?.focus();
-  keepFocusInDialog(new KeyboardEvent('keydown', { key: 'Tab', shiftKey }));
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', shiftKey }));
   expect(document.activeElement?.id).toBe(focused);
 });
 

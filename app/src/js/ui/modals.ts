@@ -17,19 +17,36 @@ export function isFocusableVisible(element: Element | null | undefined): element
   return width > 0 || height > 0;
 }
 
-/** Tab goes round inside the dialog on top. */
-export function keepFocusInDialog(event: KeyboardEvent): void {
-  if (event.key !== 'Tab') return;
+/** The dialog on top with its controls, in the order of Tab. */
+function findOpenDialog(): { dialog: Element; controls: HTMLElement[] } | null {
   const dialog = [...document.querySelectorAll('.modal:not(.hidden) [aria-modal="true"]')].at(-1);
-  if (!dialog) return;
-  const controls = [...dialog.querySelectorAll('button, input, select, textarea, a[href]')].filter(
-    isFocusableVisible,
-  );
-  const [first, last] = [controls[0], controls.at(-1)];
-  const { activeElement } = document;
-  if (dialog.contains(activeElement) && activeElement !== (event.shiftKey ? first : last)) return;
+  if (!dialog) return null;
+  const controls = [...dialog.querySelectorAll('button, input, select, textarea, a[href]')];
+  return { dialog, controls: controls.filter(isFocusableVisible) };
+}
+
+/** Tab goes round inside the open dialog. */
+function onTab(event: KeyboardEvent): void {
+  const open = event.key === 'Tab' ? findOpenDialog() : null;
+  if (!open) return;
+  const [first, last] = [open.controls[0], open.controls.at(-1)];
+  if (document.activeElement !== (event.shiftKey ? first : last)) return;
   event.preventDefault();
   (event.shiftKey ? last : first)?.focus();
+}
+
+/** A chat that opens below the dialog would take the keyboard. */
+function onFocus({ target, relatedTarget }: FocusEvent): void {
+  const open = findOpenDialog();
+  if (!open || !(target instanceof Node) || open.dialog.contains(target)) return;
+  const before = open.controls.find((control) => control === relatedTarget);
+  (before ?? open.controls[0])?.focus();
+}
+
+/** Keeps the keyboard in whatever dialog is open. */
+export function holdFocusInDialogs(): void {
+  document.addEventListener('keydown', onTab);
+  document.addEventListener('focusin', onFocus);
 }
 
 /** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */

@@ -5,7 +5,7 @@ import { shellBridge } from '../core/platform.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
 import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
-import { keepFocusInDialog } from '../ui/modals.ts';
+import { holdFocusInDialogs } from '../ui/modals.ts';
 import { dialogClosers, onClicks } from './bind.ts';
 import { wireCliUpdates } from './cli-updates.ts';
 
@@ -19,7 +19,7 @@ export function wireModals(app: Hub): void {
   wireRojo(app);
   wireRewind(app);
   wireBackdrops(app);
-  document.addEventListener('keydown', keepFocusInDialog);
+  holdFocusInDialogs();
 }
 
 function wireSettings(app: Hub): void {
