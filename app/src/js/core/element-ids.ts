@@ -51,6 +51,7 @@ export const ELEMENT_IDS = Object.freeze([
   'composer-auto-playtest-control',
   'composer-auto-playtest-label',
   'btn-send',
+  'project-dir-display',
   // settings
   'settings-modal',
   'settings-search-input',

@@ -59,12 +59,12 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     );
   },
   updateProjectDirDisplay() {
-    const line = findById('project-dir-display');
-    if (line) {
+    const display = findById('project-dir-display');
+    if (display) {
       const folder = this.projectDir ?? '';
-      line.textContent = folder.split(/[/\\]/).at(-1) || folder || 'No project selected';
-      line.title = folder;
-      line.classList.toggle('no-project', !folder);
+      display.textContent = folder.split(/[/\\]/).at(-1) || folder || 'No project selected';
+      display.title = folder;
+      display.classList.toggle('no-project', !folder);
     }
     this.rojoManager?.updateButton();
   },
