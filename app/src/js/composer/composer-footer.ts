@@ -5,7 +5,7 @@ import type { ProviderId } from '../core/records.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
 import { byId, el, findById, fromMarkup } from '../ui/dom.ts';
 import { getProviderMarkSvg } from '../ui/provider-marks.ts';
-import { keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
+import { ADD_MORE_MODELS, keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
 
 /** In the composer the hyphen stands after "GPT"; the catalog's labels have none. */
 const DISPLAY_LABELS: ReadonlyMap<string, string> = new Map([
@@ -25,9 +25,6 @@ const DISPLAY_LABELS: ReadonlyMap<string, string> = new Map([
   ['claude-sonnet-5-5', 'Claude Sonnet 5.5'],
 ]);
 
-/** Opens the sign-in of further providers; never a selection. */
-export const ADD_MORE_MODELS = 'add_more_models';
-
 /** One read of a sign-in state; a read that fails counts as signed out. */
 async function attempt<Answer>(what: string, read: () => Promise<Answer> | null): Promise<Answer | null> {
   try {
@@ -36,6 +33,14 @@ async function attempt<Answer>(what: string, read: () => Promise<Answer> | null)
     console.warn(`Failed to fetch ${what} for models:`, error);
     return null;
   }
+}
+
+/** Only where they differ: new options would close the list that the user has just opened. */
+function fillSelect(select: HTMLSelectElement, options: readonly HTMLOptionElement[]): void {
+  const isSame =
+    options.length === select.options.length &&
+    options.every((option, index) => option.isEqualNode(select.options[index] ?? null));
+  if (!isSame) select.replaceChildren(...options);
 }
 
 function effortTitle(provider: ProviderId, modelLabel: string | undefined): string {
@@ -92,8 +97,9 @@ export class ComposerFooter implements ComposerFooterApi {
     const provider = this.app.normalizeModelProvider(this.app.modelProvider);
     const model = this.app.coerceModelForProvider(provider, this.app.selectedModel ?? '');
     const level = this.app.getReasoningLevelForModel(model);
-    select.replaceChildren(
-      ...this.app
+    fillSelect(
+      select,
+      this.app
         .getVisibleReasoningLevelsForModel(model)
         .map((value) => el('option', { value }, REASONING_LEVEL_LABELS[value])),
     );
@@ -124,11 +130,11 @@ export class ComposerFooter implements ComposerFooterApi {
     { isEmpty, addMore }: { isEmpty: boolean; addMore: boolean },
   ): void {
     const select = byId('model-select', HTMLSelectElement);
-    select.replaceChildren(
-      ...offered.map(({ value }) => el('option', { value }, this.getComposerModelDisplayLabel(value))),
+    const options = offered.map(({ value }) =>
+      el('option', { value }, this.getComposerModelDisplayLabel(value)),
     );
     if (retired) {
-      select.append(
+      options.push(
         el(
           'option',
           { value: retired.value, hidden: true, dataset: { actionsHiddenCompatibility: true } },
@@ -136,8 +142,9 @@ export class ComposerFooter implements ComposerFooterApi {
         ),
       );
     }
-    if (isEmpty) select.append(el('option', { value: '', disabled: true, selected: true }, 'Unavailable'));
-    if (addMore) select.append(el('option', { value: ADD_MORE_MODELS }, 'Add more models'));
+    if (isEmpty) options.push(el('option', { value: '', disabled: true, selected: true }, 'Unavailable'));
+    if (addMore) options.push(el('option', { value: ADD_MORE_MODELS }, 'Add more models'));
+    fillSelect(select, options);
     select.disabled = false;
     if (isEmpty) select.dataset.emptyProviderState = 'true';
     else delete select.dataset.emptyProviderState;

@@ -7,6 +7,9 @@ import {
 } from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 
+/** The entry that leads to the sign-in of further providers; never a selection. */
+export const ADD_MORE_MODELS = 'add_more_models';
+
 function isSignedIn(signedIn: ModelAuthMap, { provider }: ModelCatalogEntry): boolean {
   return provider !== 'quorvex' && signedIn[provider];
 }

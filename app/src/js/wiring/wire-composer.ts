@@ -1,11 +1,8 @@
+import { ADD_MORE_MODELS } from '../composer/model-options.ts';
 import type { Hub } from '../core/hub.ts';
-import { KEYS, set } from '../core/storage.ts';
 import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { onClicks } from './bind.ts';
-
-/** The entry of the model list that leads to the provider screen. */
-const ADD_MORE_MODELS = 'add_more_models';
 
 export function wireComposer(app: Hub): void {
   wireInput(app);
@@ -97,13 +94,11 @@ function chooseModel(app: Hub, select: HTMLSelectElement): void {
     return;
   }
   const provider = app.getProviderForModel(wanted) ?? app.normalizeModelProvider(app.modelProvider);
-  app.modelProvider = provider;
-  set(KEYS.modelProvider, provider);
   const model = app.coerceModelForProvider(provider, wanted);
-  app.selectedModel = model;
+  // In one step: nobody may see the new provider with the old model.
+  app.updateModelSelection({ provider, model });
   app.applyDefaultAutoPlaytestForMode(app.isUseQuorvexCreditsEnabled(), provider);
   select.value = model;
-  set(KEYS.selectedModel, model);
   app.refreshReasoningOptions();
 }
 
