@@ -39,8 +39,7 @@ export class ChatManager implements ChatManagerApi {
       return null;
     }
     project.expanded = true;
-    app.projectManager.markChatCreated(chat.id);
-    app.projectManager.markProjectDirty(projectId);
+    app.projectManager.markChatDirty(chat.id);
     app.saveProjects();
     app.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
     app.activeProjectId = projectId;
@@ -62,12 +61,17 @@ export class ChatManager implements ChatManagerApi {
 
   async renameById(chatId: string, name: string): Promise<void> {
     const { app } = this;
+    const title = name.trim() || 'Untitled Chat';
     const chat = this.findById(chatId);
-    if (chat) await this.load(chat);
-    // Its file may have told that the chat was deleted.
+    if (chat) {
+      chat.title = title;
+      app.renderProjectList();
+      await this.load(chat);
+    }
+    // Its file may have brought the old title back, or told that the chat was deleted.
     if (chat && this.findById(chatId)) {
-      chat.title = name.trim() || 'Untitled Chat';
-      app.projectManager.queueTitleUpdate(chatId, chat.title);
+      chat.title = title;
+      app.projectManager.queueTitleUpdate(chatId, title);
       app.saveProjects();
       app.chatSync.scheduleChatCommit({ chatId, reason: 'chat_rename' });
     }
@@ -89,7 +93,7 @@ export class ChatManager implements ChatManagerApi {
       projectDir: project.workingDir,
     });
     const wasOpen = app.store.get('activeChatId') === chatId;
-    app.projectManager.markChatDeleted(chat, projectId);
+    app.projectManager.markChatDirty(chatId);
     app.store.removeChat(chatId);
     app.saveProjects();
     this.forget(chatId);

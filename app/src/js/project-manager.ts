@@ -94,16 +94,9 @@ export class ProjectManager implements ProjectManagerApi {
     if (this.findChatById(chatId)) this.syncManager.markChatLocallyDirty(chatId);
   }
 
-  markChatCreated(chatId: string): void {
+  markChatDirty(chatId: string): void {
     this.syncManager.markChatLocallyDirty(chatId);
   }
-
-  markChatDeleted(chat: Chat, _projectId: string): void {
-    this.syncManager.markChatLocallyDirty(chat.id);
-  }
-
-  /** Every save writes the whole tree's list anew, so a project needs no mark. */
-  markProjectDirty(_projectId: string): void {}
 
   /** Nothing is changed outside this page, so there is nothing to ask for. */
   startPolling(): void {}

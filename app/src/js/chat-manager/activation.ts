@@ -105,7 +105,7 @@ export class ChatActivation {
     const project = app.projects.find(({ chats }) => chats.includes(chat));
     if (!project) return;
     console.log('[CHAT] Auto-deleting empty chat:', chat.id);
-    app.projectManager.markChatDeleted(chat, project.id);
+    app.projectManager.markChatDirty(chat.id);
     project.chats.splice(project.chats.indexOf(chat), 1);
     app.saveProjects();
     app.stashPromptDraft(chat.id, '');

@@ -18,7 +18,7 @@ interface AiModeUserChoice {
 /** Holds for this run even when the storage refuses it. */
 let choice: AiModeUserChoice | null = null;
 
-function readStoredChoice(): AiModeUserChoice | null {
+function hydrateAiModeUserChoice(): AiModeUserChoice | null {
   const stored = getJSON(KEYS.aiModeUserChoice, null);
   if (!isRecord(stored)) return null;
   const { value, untilMs } = stored;
@@ -31,7 +31,7 @@ export const aiModeChoice: AiModeChoiceOperations & ThisType<Hub> = {
     set(KEYS.aiModeUserChoice, JSON.stringify(choice));
   },
   shouldPreserveLocalAiModeChoice(source, incoming) {
-    choice ??= readStoredChoice();
+    choice ??= hydrateAiModeUserChoice();
     if (!choice || !source.trim().toLowerCase().startsWith('edge')) return false;
     return incoming !== choice.value && Date.now() < choice.untilMs;
   },

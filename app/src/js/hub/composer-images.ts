@@ -13,6 +13,11 @@ function setComposerImages(hub: Hub, chatId: string, images: ImageAttachment[]):
   hub.updateSendButton();
 }
 
+function removeComposerImage(hub: Hub, index: number): void {
+  const chatId = hub.store.get('activeChatId');
+  if (chatId) setComposerImages(hub, chatId, hub.getComposerImages(chatId).toSpliced(index, 1));
+}
+
 function showLimit(hub: Hub): void {
   hub.showAppAlertModal(
     'Attachment Limit Reached',
@@ -55,9 +60,6 @@ export const composerImages: ComposerImageOperations & ThisType<Hub> = {
     void this.addComposerImageFiles(files);
   },
   renderComposerImagePreview() {
-    drawImageStrip(this, this.getComposerImages(), (index) => {
-      const chatId = this.store.get('activeChatId');
-      if (chatId) setComposerImages(this, chatId, this.getComposerImages(chatId).toSpliced(index, 1));
-    });
+    drawImageStrip(this, this.getComposerImages(), (index) => removeComposerImage(this, index));
   },
 };

@@ -16,7 +16,12 @@ const OWN_TURN_COST: TurnCostMeta = Object.freeze({
 const MANAGED = { useQuorvexCredits: true };
 
 /** The level that a model was used with so far; empty when nobody chose one. */
-function levelBefore(hub: Hub, model: string, chat: Chat | null, explicit = ''): ReasoningLevel | '' {
+function getRawQuorvexCreditsMigrationReasoningLevel(
+  hub: Hub,
+  model: string,
+  chat: Chat | null,
+  explicit = '',
+): ReasoningLevel | '' {
   const candidates = [
     explicit,
     chat?.reasoningLevel,
@@ -52,8 +57,12 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
     return offered ? wanted : this.getDefaultQuorvexCreditsModel();
   },
 
-  applyQuorvexCreditsDefaultModel({ migration, updateActiveChat = false } = {}) {
-    const previous = catalog.normalizeSelectedModel(migration?.sourceModel || this.selectedModel);
+  applyQuorvexCreditsDefaultModel({
+    migrationSourceModel,
+    migrationReasoningLevel,
+    updateActiveChat = false,
+  } = {}) {
+    const previous = catalog.normalizeSelectedModel(migrationSourceModel || this.selectedModel);
     const isLegacy = catalog.QUORVEX_CREDITS_LEGACY_DEFAULT_MODELS.has(previous);
     const activeChat = this.activeChat;
 
@@ -73,7 +82,7 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
     const level = isLegacy
       ? catalog.getMigratedQuorvexCreditsReasoningLevel(
           previous,
-          levelBefore(this, previous, chat, migration?.reasoningLevel),
+          getRawQuorvexCreditsMigrationReasoningLevel(this, previous, chat, migrationReasoningLevel),
         )
       : 'low';
     if (this.pendingQuorvexCreditsDefaultMigration?.sourceModel === previous) {
@@ -116,7 +125,10 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
       this.setPendingQuorvexCreditsDefaultMigration(null);
       return false;
     }
-    this.applyQuorvexCreditsDefaultModel({ migration });
+    this.applyQuorvexCreditsDefaultModel({
+      migrationSourceModel: migration.sourceModel,
+      migrationReasoningLevel: migration.reasoningLevel,
+    });
     return true;
   },
   migrateLegacyQuorvexCreditsChat(chat) {
@@ -125,7 +137,7 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
     if (!catalog.QUORVEX_CREDITS_LEGACY_DEFAULT_MODELS.has(sourceModel)) return null;
     const reasoningLevel = catalog.getMigratedQuorvexCreditsReasoningLevel(
       sourceModel,
-      levelBefore(this, sourceModel, chat),
+      getRawQuorvexCreditsMigrationReasoningLevel(this, sourceModel, chat),
     );
     moveChatToDefault(this, chat, sourceModel, reasoningLevel);
     this.setReasoningLevelForModel(chat.model, reasoningLevel, MANAGED);

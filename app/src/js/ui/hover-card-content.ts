@@ -12,7 +12,7 @@ const line = (...content: Child[]) => el('div', { class: 'hover-card-line' }, co
 const text = (content: string) => el('span', { class: 'hover-card-text' }, content);
 const name = (content: string) => el('span', { class: 'hover-card-text', dir: 'auto' }, content);
 
-export function describeChat(hub: Hub, chat: Chat, project: Project | undefined): HTMLElement[] {
+export function renderChatCard(hub: Hub, chat: Chat, project: Project | undefined): HTMLElement[] {
   const age = formatRelativeTime(chat.updatedAt || chat.createdAt);
   const lines: HTMLElement[] = [
     el('div', { class: 'hover-card-head' }, name(getChatBranchLabel(chat).title), age && el('time', {}, age)),
@@ -34,7 +34,7 @@ function describeModel(hub: Hub, { provider, model, fastMode, reasoningLevel }: 
   );
 }
 
-export function describeProject(project: Project): HTMLElement[] {
+export function renderProjectCard(project: Project): HTMLElement[] {
   const { id, chats, workingDir } = project;
   const separator = () => el('div', { class: 'menu-sep' });
   const lines: HTMLElement[] = [

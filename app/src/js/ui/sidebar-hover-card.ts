@@ -1,7 +1,7 @@
 import type { SidebarHoverCardApi } from '../core/hub/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { el, findById } from './dom.ts';
-import { describeChat, describeProject } from './hover-card-content.ts';
+import { renderChatCard, renderProjectCard } from './hover-card-content.ts';
 
 const CLOSE_MS = 150;
 const COLLISION_PADDING_PX = 5;
@@ -104,9 +104,9 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     const { chatId } = row.dataset;
     const projectId = row.closest<HTMLElement>('[data-project-id]')?.dataset.projectId;
     const project = projects.find(({ id }) => id === projectId);
-    if (!chatId) return project ? describeProject(project) : [];
+    if (!chatId) return project ? renderProjectCard(project) : [];
     const chat = this.app.findChatById(chatId);
-    return chat ? describeChat(this.app, chat, project) : [];
+    return chat ? renderChatCard(this.app, chat, project) : [];
   }
 
   private place(row: HTMLElement, instant: boolean): void {

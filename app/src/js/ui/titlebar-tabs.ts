@@ -63,8 +63,8 @@ export class TitlebarTabs implements TitlebarTabsApi {
   private isScheduled = false;
   private isHeldBack = false;
   private closingId: string | null = null;
-  /** The tab that the strip was last scrolled to: from there on the user may scroll elsewhere. */
-  private scrolledToId: string | null = null;
+  /** The active tab as it was last scrolled into view: from there on the user may scroll elsewhere. */
+  private shownTab: Element | null = null;
 
   constructor(private readonly app: Hub) {
     this.tabs = readTabs(getJSON(OPEN_TABS_KEY, []));
@@ -163,9 +163,9 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const chats = new Map(app.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
     this.keep(refreshTabs(this.tabs, { exists: (id) => chats.has(id), activeId, closingId: this.closingId }));
     placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
-    if (activeId === this.scrolledToId) return;
-    strip.querySelector('.tab.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-    this.scrolledToId = activeId;
+    const active = strip.querySelector('.tab.active');
+    if (active !== this.shownTab) active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    this.shownTab = active;
   }
 
   private viewTabs(chats: ReadonlyMap<string, Chat>, activeId: string | null): [string, TabView][] {

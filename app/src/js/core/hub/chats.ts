@@ -69,9 +69,8 @@ export interface ProjectManagerApi {
   queueTitleUpdate(chatId: string, title: string): void;
   /** Items changed in place are invisible to the incremental queue: the next save writes the whole chat. */
   markChatForFullUpdate(chatId: string): void;
-  markChatCreated(chatId: string): void;
-  markChatDeleted(chat: Chat, projectId: string): void;
-  markProjectDirty(projectId: string): void;
+  /** For a chat that comes or goes. Projects need no mark: every save writes the whole tree's list. */
+  markChatDirty(chatId: string): void;
 
   /** Makes it the active project, whose folder and account key are in force; the open chat stays. */
   setActive(projectId: string): void;

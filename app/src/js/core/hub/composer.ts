@@ -100,7 +100,9 @@ export interface ManagedRouteOperations {
   getQuorvexCreditsModels(): ModelCatalogEntry[];
   /** Brings the selection onto the managed route; gives the model that is selected then. */
   applyQuorvexCreditsDefaultModel(options?: {
-    migration?: CreditsDefaultMigration;
+    /** The selection's former model and level; without them, what is selected counts. */
+    migrationSourceModel?: string;
+    migrationReasoningLevel?: ReasoningLevel | '';
     updateActiveChat?: boolean;
   }): string;
   setPendingQuorvexCreditsDefaultMigration(migration?: CreditsDefaultMigration | null): void;
