@@ -28,6 +28,21 @@ async function showConversation(page) {
   await waitForSendButton(page, 'Send message');
 }
 
+/** A window that lets a colourful desktop through. @param {Page} page */
+async function showBackdrop(page) {
+  await showConversation(page);
+  await page.evaluate(`
+    document.documentElement.style.background = 'linear-gradient(160deg, #3a6ab5, #b5523a 55%, #3d6a2a)';
+    document.body.classList.add('has-backdrop');
+  `);
+}
+
+/** @param {Page} page */
+async function showAppearance(page) {
+  await page.click('#btn-settings');
+  await page.click('[data-settings-section="appearance"]');
+}
+
 /**
  * Each state starts from the freshly loaded page; `show` brings it about.
  * @type {Record<string, { size?: typeof WINDOW, show?(page: Page): Promise<unknown> }>}
@@ -37,8 +52,12 @@ const STATES = {
   'new-chat': { show: (page) => page.click('#btn-new-chat') },
   conversation: { show: showConversation },
   'conversation-small': { size: SMALLEST_WINDOW, show: showConversation },
+  backdrop: { show: showBackdrop },
   settings: { show: (page) => page.click('#btn-settings') },
+  'settings-appearance': { show: showAppearance },
   'settings-small': { size: SMALLEST_WINDOW, show: (page) => page.click('#btn-settings') },
+  'connection-error': { show: (page) => page.evaluate('app.wsManager.showErrorModal()') },
+  'delete-folder': { show: (page) => page.evaluate('app.showDeleteProjectModal("p", "Lanternfall")') },
 };
 
 setUpOrExit();
