@@ -27,6 +27,8 @@ setUpOrExit({ browser: findElectron() === null });
 const { build } = await import('./build.mjs');
 const { folder, problems } = await build();
 for (const problem of problems) console.error(problem);
+// Its process would otherwise stay, with its memory, for as long as the application runs.
+await (await import('esbuild')).stop();
 
 const userData = resolve(process.env.QUORVEX_DEV_USERDATA ?? join(ROOT, '.dev', 'user-data'));
 mkdirSync(userData, { recursive: true, mode: 0o700 });

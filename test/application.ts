@@ -3,6 +3,7 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { resolve } from 'node:path';
 import { type ConnectionTransport, connect, type Page } from 'puppeteer-core';
+import { BREACH } from '../peers/helper/switches.ts';
 
 /** Commands and tests run in the root of the checkout. */
 const HOST = resolve('build', 'dev', 'host.mjs');
@@ -20,7 +21,7 @@ export interface Application {
   readonly log: () => string;
   /** The window's page, once it is there. */
   page(): Promise<Page>;
-  /** The exit code of the host. */
+  /** The exit code of the host; fails when the page has sent what the helper doesn't know. */
   readonly ended: Promise<number | null>;
 }
 
@@ -64,6 +65,9 @@ export function startApplication({ userData, services, args = [], env = {} }: St
       if (!page) throw new Error('The window has no page');
       return page;
     },
-    ended: once(host, 'exit').then(([code]) => code),
+    ended: once(host, 'exit').then(([code]) => {
+      if (log.includes(BREACH)) throw new Error(log.slice(log.indexOf(BREACH)).split('\n')[0]);
+      return code;
+    }),
   };
 }

@@ -52,7 +52,7 @@ export interface HelperOptions {
   switches?: () => HelperSwitches;
   /** Every frame of the page, as it came. */
   onFrame?: (frame: Fields) => void;
-  /** A breach of the socket's contract by the page. */
+  /** A breach of the socket's contract by the page. Without a listener it is thrown, which fails the test that runs. */
   onProblem?: (problem: string) => void;
 }
 
@@ -78,6 +78,10 @@ async function digestOf(path: string): Promise<string> {
 function sameText(a: string, b: string): boolean {
   const [left, right] = [a, b].map((text) => createHash('sha256').update(text).digest());
   return left !== undefined && right !== undefined && timingSafeEqual(left, right);
+}
+
+function throwProblem(problem: string): never {
+  throw new Error(problem);
 }
 
 export async function startHelper(options: HelperOptions): Promise<RunningHelper> {
@@ -237,7 +241,7 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
             takeScript,
             charge,
             onFrame: options.onFrame ?? (() => {}),
-            onProblem: options.onProblem ?? (() => {}),
+            onProblem: options.onProblem ?? throwProblem,
           });
           connections.add(connection);
           webSocket.on('close', () => connections.delete(connection));

@@ -2,7 +2,7 @@
 import { readServiceSettings } from '../../app/src/js/core/service-settings.ts';
 import { errorMessage, parseJson } from '../shared/values.ts';
 import { startHelper } from './helper.ts';
-import { readSwitchFile } from './switches.ts';
+import { BREACH, readSwitchFile } from './switches.ts';
 
 async function main(): Promise<void> {
   const { PORT, QUORVEX_EDGE_URL, QUORVEX_USERDATA, QUORVEX_SERVICES, QUORVEX_HELPER_SWITCHES } = process.env;
@@ -23,7 +23,7 @@ async function main(): Promise<void> {
     allowedOrigins: [services.prod.app, services.test.app],
     executable: process.argv[1],
     switches,
-    onProblem: (problem) => console.error(problem),
+    onProblem: (problem) => console.error(BREACH + problem),
   });
   console.log(`Listening on port ${helper.port}`);
   if (exitAfterMs !== undefined) setTimeout(() => process.exit(0), exitAfterMs);

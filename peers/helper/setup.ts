@@ -61,8 +61,11 @@ function inBackground(work: Promise<unknown>): void {
 }
 
 export function setupRoutes({ userData, siteUrl, pause }: SetupOptions): Routes {
-  let codexLogin: 'none' | 'running' = 'none';
+  /** The sign-in that runs; a restart takes its place. */
+  let codexLogin: Promise<void> | null = null;
   let preparing = false;
+  /** Of four parts: an install that is asked for again, after its stream broke, goes on from here. */
+  let codexPartsLoaded = 0;
 
   /** The host writes the folder itself while a staging file of the main program lies there. */
   async function hostInstallsCodex(): Promise<boolean> {
@@ -74,11 +77,11 @@ export function setupRoutes({ userData, siteUrl, pause }: SetupOptions): Routes 
 
   async function installCodex(tell: (progress: Fields) => void): Promise<Fields> {
     while (await hostInstallsCodex()) await pause();
-    for (const part of [0, 0.25, 0.5, 0.75, 1]) {
-      const percent = Math.round(part * 90);
+    for (; codexPartsLoaded <= 4; codexPartsLoaded += 1) {
+      const part = codexPartsLoaded / 4;
       tell({
         status: 'downloading',
-        percent,
+        percent: Math.round(part * 90),
         downloadedBytes: part * INSTALL_BYTES,
         totalBytes: INSTALL_BYTES,
       });
@@ -92,6 +95,7 @@ export function setupRoutes({ userData, siteUrl, pause }: SetupOptions): Routes 
       await pause(0.4);
     }
     const version = await installStub(userData, 'codex');
+    codexPartsLoaded = 0;
     tell({ status: 'complete', percent: 100 });
     return { success: true, version };
   }
@@ -139,19 +143,18 @@ export function setupRoutes({ userData, siteUrl, pause }: SetupOptions): Routes 
     'POST /setup/start-codex-login': async ({ url }) => {
       if (!(await isInstalled(userData, 'codex')))
         return json({ success: false, error: 'codex cli not found' });
-      if (codexLogin === 'running' && url.searchParams.get('restart') !== '1') {
+      if (codexLogin && url.searchParams.get('restart') !== '1') {
         return json({ success: true, already_running: true });
       }
-      codexLogin = 'running';
-      inBackground(
-        signInSoon('codex').finally(() => {
-          codexLogin = 'none';
-        }),
-      );
+      const login = signInSoon('codex').finally(() => {
+        if (codexLogin === login) codexLogin = null;
+      });
+      codexLogin = login;
+      inBackground(login);
       return json({ success: true });
     },
     'GET /setup/codex-login/status': async () => {
-      if (codexLogin === 'running') return json({ success: false, running: true });
+      if (codexLogin) return json({ success: false, running: true });
       return json({ success: await isSignedIn(userData, 'codex'), running: false });
     },
     'GET /setup/codex-account/status': async () => {

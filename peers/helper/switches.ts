@@ -60,6 +60,9 @@ export interface HelperSwitches {
   closeDuringRun?: boolean;
 }
 
+/** Begins a line of the helper's log that reports a breach of the socket's contract by the page. */
+export const BREACH = 'Breach of contract: ';
+
 /** A missing or unreadable file stands for no switches: the test may be about to write it. */
 export function readSwitchFile(path: string | undefined): HelperSwitches {
   if (!path) return {};

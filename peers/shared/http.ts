@@ -275,7 +275,10 @@ export async function serve(service: Service, port = 0, identity?: Identity): Pr
   const onRequest = (request: IncomingMessage, response: ServerResponse) => {
     handle(request, response).catch((error) => {
       if (response.headersSent) response.destroy();
-      else writeAnswer(response, failure(500, errorMessage(error)), null).catch(() => response.destroy());
+      else {
+        const answer = { ...failure(500, errorMessage(error)), headers: originHeaders(request) };
+        writeAnswer(response, answer, null).catch(() => response.destroy());
+      }
     });
   };
 
