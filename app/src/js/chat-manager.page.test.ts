@@ -185,6 +185,10 @@ test('rows open, pin and delete their chat, and headers flip their folder', asyn
   find('[data-chat-id="a"] .chat-item-delete').click();
   expect(hub.calls).toContain('modals.showDeleteChatModal');
 
+  find('[data-chat-id="b"] .chat-item-pin').focus();
+  find('[data-chat-id="b"] .chat-item-pin').click();
+  expect(document.activeElement).toBe(find('#chat-list [data-chat-id="b"] .chat-item-pin'));
+
   find('.project-header').focus();
   press('Enter');
   expect(hub.projects[0]?.expanded).toBe(false);
