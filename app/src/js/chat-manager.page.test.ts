@@ -167,6 +167,10 @@ test('deleting the open chat opens the next, deleting the last one shows the wel
   expect(find('#welcome-screen').classList).not.toContain('hidden');
   expect(localStorage.getItem('quorvex_active_chat')).toBeNull();
   expect(hub.frames).toContainEqual({ type: 'delete_session', session_id: 'b' });
+
+  input.value = 'written before there was a chat';
+  hub.createNewChat();
+  expect(input.value).toBe('written before there was a chat');
 });
 
 test('rows open, pin and delete their chat, and headers flip their folder', async () => {

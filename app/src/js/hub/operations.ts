@@ -192,7 +192,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   },
   updateCodexAccountPlanFromStatus(status) {
     if (typeof status !== 'object' || status === null) return false;
-    const raw = readText(status, 'account_plan_raw', 'accountPlanRaw').toLowerCase();
+    const raw = catalog.normalizeCodexAccountPlanRaw(readText(status, 'account_plan_raw', 'accountPlanRaw'));
     if (!raw) return false;
     this.codexAccountPlanRaw = raw;
     this.codexAccountPlan = readText(status, 'account_plan', 'accountPlan') || raw;

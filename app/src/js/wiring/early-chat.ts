@@ -26,11 +26,6 @@ export function offerEarlyChat(app: Hub): () => void {
   document.addEventListener('click', onClick, { capture: true });
   return () => {
     document.removeEventListener('click', onClick, { capture: true });
-    if (!isWanted) return;
-    const text = input.value;
-    app.createNewChat();
-    // The new chat has emptied the composer.
-    input.value = text;
-    input.dispatchEvent(new Event('input'));
+    if (isWanted) app.createNewChat();
   };
 }
