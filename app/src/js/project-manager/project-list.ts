@@ -29,8 +29,8 @@ export function pageChats(
   activeChatId: string | null,
 ): ListedChats {
   const beyondFirst = Math.max(0, sorted.length - THREAD_PREVIEW_LIMIT);
-  const lastPage = Math.ceil(beyondFirst / THREAD_PREVIEW_PAGE_SIZE);
-  const extraPages = Math.min(Math.max(0, wantedPages), lastPage);
+  const maxExtraPages = Math.ceil(beyondFirst / THREAD_PREVIEW_PAGE_SIZE);
+  const extraPages = Math.min(Math.max(0, wantedPages), maxExtraPages);
   const limit = THREAD_PREVIEW_LIMIT + THREAD_PREVIEW_PAGE_SIZE * extraPages;
   const active = sorted.slice(limit).filter(({ id }) => id === activeChatId);
   const chats = [...sorted.slice(0, limit), ...active];

@@ -56,7 +56,7 @@ export class ProjectUI {
     if (this.renderPending) return;
 
     const root = findById('sidebar-scroll') ?? list;
-    this.input.bind(root, list);
+    this.input.ensureDelegatedEvents(root, list);
     this.input.pauseDuring(() => {
       const restoreFocus = captureFocus(root);
       this.draw(list);

@@ -20,7 +20,7 @@ function folderOf(row: HTMLElement): string {
 }
 
 export class TreeInput {
-  private root: HTMLElement | null = null;
+  private delegatedRoot: HTMLElement | null = null;
   private sortable: SortableHandle | null = null;
   private isPaused = false;
 
@@ -37,9 +37,9 @@ export class TreeInput {
     return this.sortable !== null && (this.sortable.isPressed || this.sortable.isSettling);
   }
 
-  bind(root: HTMLElement, list: HTMLElement): void {
-    if (this.root === root) return;
-    this.root = root;
+  ensureDelegatedEvents(root: HTMLElement, list: HTMLElement): void {
+    if (this.delegatedRoot === root) return;
+    this.delegatedRoot = root;
     root.addEventListener('click', (event) => this.handleListClick(event));
     root.addEventListener('dblclick', (event) => this.handleListDblClick(event));
     root.addEventListener('keydown', (event) => this.handleListKeyDown(event));
