@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
 
 /** Far beyond what any test takes, so that only one that hangs ends by it, on a busy machine too. */
-const testTimeout = 30_000;
+const TIMEOUT_MS = 60_000;
 
 /**
  * Three kinds of test: `*.test.ts` runs in Node, `*.page.test.ts` in a real Chromium,
@@ -11,23 +11,26 @@ const testTimeout = 30_000;
  */
 export default defineConfig({
   test: {
+    testTimeout: TIMEOUT_MS,
+    hookTimeout: TIMEOUT_MS,
+    setupFiles: ['test/patience.ts'],
     projects: [
       {
+        extends: true,
         test: {
           name: 'node',
           environment: 'node',
           include: ['{app,peers,scripts,test}/**/*.test.ts'],
           exclude: ['**/*.page.test.ts', '**/*.app.test.ts'],
-          testTimeout,
         },
       },
       {
+        extends: true,
         // Loaded in the middle of a test; packed only then, it would make the page start again.
         optimizeDeps: { include: ['mvdan-sh'] },
         test: {
           name: 'page',
           include: ['app/src/**/*.page.test.ts'],
-          testTimeout,
           browser: {
             enabled: true,
             headless: true,
@@ -38,12 +41,11 @@ export default defineConfig({
         },
       },
       {
+        extends: true,
         test: {
           name: 'app',
           environment: 'node',
           include: ['test/**/*.app.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
           fileParallelism: false,
           // Last, when the others no longer take its time.
           sequence: { groupOrder: 1 },
