@@ -66,9 +66,20 @@ function colourCode(code: string, language: string): SafeMarkup | null {
   }
 }
 
+/** A chat is drawn anew at each prompt and at each end of a turn, from the same texts but for the last. */
+const formatted = new Map<string, SafeMarkup>();
+const MAX_REMEMBERED_TEXTS = 500;
+const MAX_REMEMBERED_LENGTH = 10_000;
+
 /** Never fails: what is no Markdown shows as it stands. */
 export function formatMessage(text: string): SafeMarkup {
-  return format(text, messages);
+  const known = formatted.get(text);
+  if (known !== undefined) return known;
+  const result = format(text, messages);
+  if (text.length <= MAX_REMEMBERED_LENGTH) formatted.set(text, result);
+  const [oldest] = formatted.keys();
+  if (formatted.size > MAX_REMEMBERED_TEXTS && oldest !== undefined) formatted.delete(oldest);
+  return result;
 }
 
 /** For what the agent's model thinks, which is trusted less than what it says. */

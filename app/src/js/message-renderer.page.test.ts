@@ -41,6 +41,8 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  // A turn that went on would put its "Working" row into the next test's list.
+  for (const { id } of [chat, other]) hub.stopProcessingChat(id);
   document.body.replaceChildren();
   vi.useRealTimers();
   vi.restoreAllMocks();
@@ -103,6 +105,11 @@ test('a turn unfolds as rows, a card and replies, and folds behind its answer', 
   expect(list.querySelector('.turn-work .inline-diff')).not.toBeNull();
   expect(list.lastElementChild?.textContent).toContain('Done.');
   expect(list.lastElementChild?.textContent).toMatch(/1[.,]25 .* used · 1m5s$/);
+
+  hub.renderMessages();
+  expect(list.querySelector('.inline-diff')).toBeNull();
+  list.querySelector<HTMLElement>('.turn-work-header')?.click();
+  expect(list.querySelectorAll('.turn-work.expanded .inline-diff')).toHaveLength(1);
 });
 
 test('a vague step is seen while it runs, and leaves nothing', () => {

@@ -45,7 +45,7 @@ test.each([
 test('a fold is named by its prompt and tells how long the whole stretch took', () => {
   const timeline = timelineOf('uwwa');
   const fold = [...planTurnWork(timeline, { ...options, startIndex: 2 }).values()][0];
-  expect(fold).toEqual({ key: 'u0', durationMs: 3000, reasoningOnly: false });
+  expect(fold).toMatchObject({ key: 'u0', durationMs: 3000, reasoningOnly: false });
   Object.assign(timeline[3] ?? {}, { actionDurationMs: 65_000 });
   const charged = [...planTurnWork(timeline, options).values()][0];
   expect(charged && turnWorkLabel(charged)).toBe('Worked for 1m 5s');

@@ -88,6 +88,15 @@ function applyScrollBehavior({ scrollToBottom = true, preserveScrollOffset: anch
   }
 }
 
+/** A damaged item of a stored chat must not take the others with it. */
+function drawSafely({ type, id }: TimelineItem, draw: () => void): void {
+  try {
+    draw();
+  } catch (error) {
+    console.error(`[RENDER] Could not draw ${type} ${id}:`, error);
+  }
+}
+
 /** One pass over the items of the window. */
 class Drawing {
   /** Off the page until it is whole. */
@@ -97,10 +106,9 @@ class Drawing {
   private readonly headlineRows: HeadlineRows;
   private readonly footers: ReadonlySet<ReplyItem>;
   private readonly folds: ReadonlyMap<TimelineItem, TurnFold>;
-  private readonly foldBodies = new Map<TurnFold, HTMLElement>();
   private readonly liveRowId: string | null;
+  private readonly expandedDiffs: ReadonlySet<TimelineItem>;
   private messageIndex: number;
-  private diffsToCome: number;
   private turnIsFolded = false;
 
   constructor(
@@ -114,7 +122,8 @@ class Drawing {
     this.footers = getTurnFooterItems(timeline, isFooterReplyItem);
     this.liveRowId = findLastUnfinalizedStatusId(timeline, { hideThinking: this.hideThinking });
     this.messageIndex = countUserMessagesBeforeIndex(timeline, start);
-    this.diffsToCome = timeline.slice(start).filter(({ type }) => type === 'diff').length;
+    const diffs = timeline.slice(start).filter(({ type }) => type === 'diff');
+    this.expandedDiffs = new Set(diffs.slice(-EXPANDED_RECENT_DIFF_CARDS));
     this.folds = this.planTurnWorkForRender();
   }
 
@@ -131,7 +140,10 @@ class Drawing {
   drawItems(): void {
     for (let index = this.start; index < this.timeline.length; index += 1) {
       const item = this.timeline[index];
-      if (item) this.tryToDraw(item, index);
+      if (!item) continue;
+      const fold = this.folds.get(item);
+      if (!fold) drawSafely(item, () => this.draw(item, index));
+      else if (item === fold.items[0]) this.drawFold(fold);
     }
     const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
     if (this.isProcessing && !this.liveRowId && !isCompacting) {
@@ -154,25 +166,47 @@ class Drawing {
     return !this.hideThinking && !this.headlineRows.thinkingHasHeadlineStatus(item);
   }
 
-  /** Where the item's element goes: into the fold of its finished turn, or on the list. */
-  private targetOf(item: TimelineItem): HTMLElement {
-    const fold = this.folds.get(item);
-    if (!fold) return this.list;
-    const known = this.foldBodies.get(fold);
-    if (known) return known;
-    const { root, body } = createTurnWorkElement(fold);
-    this.list.append(root);
-    this.foldBodies.set(fold, body);
+  private drawFold(fold: TurnFold): void {
     this.turnIsFolded = true;
-    return body;
+    const drawItems = (body: HTMLElement) => {
+      for (const item of fold.items) drawSafely(item, () => this.drawWork(item, body));
+    };
+    this.list.append(createTurnWorkElement(fold, drawItems));
   }
 
-  /** A damaged item of a stored chat must not take the others with it. */
-  private tryToDraw(item: TimelineItem, index: number): void {
-    try {
-      this.draw(item, index);
-    } catch (error) {
-      console.error(`[RENDER] Could not draw ${item.type} ${item.id}:`, error);
+  /** What folds once its turn is over: steps, thoughts, cards and the notes between them. */
+  private drawWork(item: TimelineItem, target: HTMLElement): void {
+    const { app } = this;
+    switch (item.type) {
+      case 'assistant':
+      case 'emit':
+        target.append(createReplyBubble(app, item, { footer: false }));
+        break;
+      case 'status':
+        if (!this.showsStatus(item)) break;
+        placeStatusElement(
+          target,
+          isRuntimeSetup(item)
+            ? createRuntimeSetupElement(item)
+            : createStatusElement(app, item, item.id === this.liveRowId),
+          matchStepGroupKind(item.text),
+        );
+        break;
+      case 'thinking':
+        if (!this.showsThinking(item)) break;
+        target.append(createThinkingElement(item, { streaming: isStreaming(app, this.chat, item) }));
+        break;
+      case 'compaction':
+        target.append(createCompactionElement(item));
+        break;
+      case 'diff':
+        target.append(app.diffPreview.createElement(item, this.expandedDiffs.has(item)));
+        break;
+      case 'playtest':
+        target.append(app.playtestPanel.createElement(item));
+        break;
+      default:
+      // Galleries, effect sheets and 3D previews are still to come; what a later version wrote is kept unseen.
     }
   }
 
@@ -187,34 +221,6 @@ class Drawing {
       case 'assistant':
       case 'emit':
         this.drawReply(item, index);
-        break;
-      case 'status':
-        if (!this.showsStatus(item)) break;
-        placeStatusElement(
-          this.targetOf(item),
-          isRuntimeSetup(item)
-            ? createRuntimeSetupElement(item)
-            : createStatusElement(app, item, item.id === this.liveRowId),
-          matchStepGroupKind(item.text),
-        );
-        break;
-      case 'thinking':
-        if (!this.showsThinking(item)) break;
-        this.targetOf(item).append(
-          createThinkingElement(item, { streaming: isStreaming(app, this.chat, item) }),
-        );
-        break;
-      case 'compaction':
-        this.targetOf(item).append(createCompactionElement(item));
-        break;
-      case 'diff':
-        this.diffsToCome -= 1;
-        this.targetOf(item).append(
-          app.diffPreview.createElement(item, this.diffsToCome < EXPANDED_RECENT_DIFF_CARDS),
-        );
-        break;
-      case 'playtest':
-        this.targetOf(item).append(app.playtestPanel.createElement(item));
         break;
       case 'error':
         list.append(createErrorElement(app, item.content, item));
@@ -235,7 +241,7 @@ class Drawing {
         if (item.status !== 'pending') list.append(app.planModeManager.renderPlanEnter(item));
         break;
       default:
-      // Galleries, effect sheets and 3D previews are still to come; what a later version wrote is kept unseen.
+        this.drawWork(item, list);
     }
   }
 
@@ -244,11 +250,10 @@ class Drawing {
       !this.turnIsFolded &&
       !isPlanModeStatus(item.content) &&
       shouldInsertTurnSeparatorBefore(this.timeline, index);
-    const target = this.targetOf(item);
-    if (needsSeparator && target === this.list) this.list.append(createTurnSeparatorElement());
+    if (needsSeparator) this.list.append(createTurnSeparatorElement());
     const footer = this.footers.has(item);
     const cost = footer ? findTurnCostItem(this.timeline, index) : null;
-    target.append(createReplyBubble(this.app, item, { footer, cost: cost ?? item }));
+    this.list.append(createReplyBubble(this.app, item, { footer, cost: cost ?? item }));
   }
 
   private drawQuestion(item: AskQuestionItem): void {

@@ -102,7 +102,7 @@ export class TimelineWindow {
     if (surplus <= 0 || !isChatScrollPinnedToBottom()) return;
     const elements = [...list.children].slice(loader ? 1 : 0);
     for (const element of elements.splice(0, surplus)) element.remove();
-    // The browser moves the view to make up for them, which looks as if the user had scrolled away from the end.
+    // When they were higher than what came, the view moves, which looks as if the user had scrolled away from the end.
     scrollChatMessagesToEnd({ force: true });
     this.moveStartTo(findFirstDrawnIndex(elements, timeline, this.start), timeline.length);
     if (!loader && this.start > 0) list.prepend(this.createChunkLoaderElement());

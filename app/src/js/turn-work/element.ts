@@ -5,18 +5,18 @@ import { type TurnFold, turnWorkLabel } from './plan.ts';
 /** What the user opened stays open through every redraw, until the page is loaded again. */
 const openedFolds = new Set<string>();
 
-export interface TurnWorkElement {
-  root: HTMLElement;
-  /** Takes the folded elements. */
-  body: HTMLElement;
-}
+/** Draws the folded work of each fold that hasn't been open yet: a long chat has thousands of steps, and few are looked at. */
+const drawWork = new WeakMap<HTMLElement, () => void>();
 
-export function createTurnWorkElement(turn: TurnFold): TurnWorkElement {
+export function createTurnWorkElement(turn: TurnFold, draw: (body: HTMLElement) => void): HTMLElement {
   const isOpen = openedFolds.has(turn.key);
   const body = el('div', { class: 'turn-work-body' });
-  const root = el(
+  const block = el(
     'div',
-    { class: `message assistant turn-work${isOpen ? ' expanded' : ''}`, dataset: { turnKey: turn.key } },
+    {
+      class: `message assistant turn-work${isOpen ? ' expanded' : ''}`,
+      dataset: { turnKey: turn.key, timelineItemId: turn.items[0]?.id },
+    },
     el(
       'button',
       { class: 'turn-work-header', type: 'button', attrs: { 'aria-expanded': isOpen } },
@@ -25,7 +25,14 @@ export function createTurnWorkElement(turn: TurnFold): TurnWorkElement {
     ),
     el('div', { class: 'turn-work-drawer' }, el('div', { class: 'turn-work-clip' }, body)),
   );
-  return { root, body };
+  drawWork.set(block, () => draw(body));
+  if (isOpen) ensureWorkIsDrawn(block);
+  return block;
+}
+
+function ensureWorkIsDrawn(block: HTMLElement): void {
+  drawWork.get(block)?.();
+  drawWork.delete(block);
 }
 
 const isOpenedByUser = (block: HTMLElement) => openedFolds.has(block.dataset.turnKey ?? '');
@@ -33,6 +40,7 @@ const isOpenedByUser = (block: HTMLElement) => openedFolds.has(block.dataset.tur
 /** Shows the work that was on screen folding away. */
 export function animateTurnWorkClosing(block: HTMLElement): void {
   if (isOpenedByUser(block)) return;
+  ensureWorkIsDrawn(block);
   block.classList.add('expanded');
   // Two frames: the open state must have been styled once.
   requestAnimationFrame(() =>
@@ -47,6 +55,7 @@ function toggle(event: Event): void {
   const header = event.target.closest('.turn-work-header');
   const block = header?.closest<HTMLElement>('.turn-work');
   if (!header || !block) return;
+  ensureWorkIsDrawn(block);
   const key = block.dataset.turnKey ?? '';
   const isOpen = block.classList.toggle('expanded');
   header.setAttribute('aria-expanded', String(isOpen));

@@ -11,6 +11,8 @@ export interface TurnFold {
   durationMs: number | null;
   /** Nothing but thoughts is folded. */
   reasoningOnly: boolean;
+  /** What is folded, in the order of the timeline. */
+  items: readonly TimelineItem[];
 }
 
 type ItemTest = (item: TimelineItem) => boolean;
@@ -51,6 +53,7 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
       key: opening?.id || members[0]?.id || `turn-${segment.start}`,
       durationMs: measureSegment(timeline, segment),
       reasoningOnly: work.every(({ type }) => type === 'thinking'),
+      items: members,
     };
     for (const member of members) folds.set(member, fold);
   }

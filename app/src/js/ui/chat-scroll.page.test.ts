@@ -27,6 +27,7 @@ beforeEach(() => {
   scroller = el('div', { id: 'chat-messages-scroll', style: { height: '200px', overflow: 'auto' } });
   document.body.append(scroller);
   addMessage(2000);
+  addMessage(200);
   scrollChatMessagesToEndNow();
 });
 
@@ -35,6 +36,18 @@ afterEach(() => document.body.replaceChildren());
 test('a chat at its end follows content of any height', async () => {
   addMessage(900);
   expect(isChatScrollPinnedToBottom()).toBe(true);
+  scrollChatMessagesToEnd();
+  await nextFrame();
+  expect(distance()).toBe(0);
+});
+
+test('a chat at its end stays there when a picture further up takes its height and more arrives', async () => {
+  const picture = scroller.firstElementChild;
+  if (picture instanceof HTMLElement) picture.style.height = '2300px';
+  addMessage(10);
+  expect(distance()).toBeGreaterThan(0);
+  addMessage(300);
+  await nextFrame();
   scrollChatMessagesToEnd();
   await nextFrame();
   expect(distance()).toBe(0);

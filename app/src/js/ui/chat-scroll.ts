@@ -21,6 +21,9 @@ export function getChatMessagesScroller(): HTMLElement | null {
 function measure(scroller: HTMLElement): void {
   measuredPosition = scroller.scrollTop;
   distanceFromEnd = scroller.scrollHeight - measuredPosition - scroller.clientHeight;
+  // The browser keeps what is read in place when something above it changes. At the end that is our task: its scrolling
+  // would pass for the user's.
+  scroller.style.overflowAnchor = isPinned() ? 'none' : 'auto';
 }
 
 function track(scroller: HTMLElement): void {
