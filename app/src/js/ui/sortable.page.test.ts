@@ -112,10 +112,15 @@ test('a press on a picture drags the item, not the picture', async () => {
 });
 
 test('Escape lets everything ease back, and the release clicks nothing', async () => {
+  // Read right after the key: on a busy machine all has settled when its command is answered.
+  const states = new Promise((resolve) => {
+    const read = () => resolve([sortable.isDragging, sortable.isSettling]);
+    addEventListener('keydown', () => setTimeout(read), { capture: true, once: true });
+  });
   await drag(centreOf(0), centreOf(2));
   const key = { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 };
   await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', ...key });
-  expect([sortable.isDragging, sortable.isSettling]).toEqual([false, true]);
+  expect(await states).toEqual([false, true]);
   expect(onKey).not.toHaveBeenCalled();
   await mouse('mouseReleased', 50, centreOf(2));
   expect(onClick).not.toHaveBeenCalled();
