@@ -115,14 +115,12 @@ test.each<Fault>([
   await helper.close();
   await vi.waitFor(() => expect(link.send({ type: 'stop', session_id: 'chat-1' })).toBe(false));
   const broken = await startBrokenHelper(port, fault);
-  await vi.waitFor(() => expect(broken.connections.size).toBeGreaterThan(1), { timeout: 5000 });
+  await vi.waitFor(() => expect(broken.connections.size).toBeGreaterThan(1));
   await broken.close();
 
   onFrame.mockClear();
   helper = await start(port);
-  await vi.waitFor(() => expect(onFrame).toHaveBeenCalledWith({ type: 'set_api_key', api_key: 'qvx_key' }), {
-    timeout: 5000,
-  });
+  await vi.waitFor(() => expect(onFrame).toHaveBeenCalledWith({ type: 'set_api_key', api_key: 'qvx_key' }));
   helper.broadcast({ type: 'emit', content: { message: 'back' } });
   await vi.waitFor(() => expect(handleMessage).toHaveBeenCalledOnce());
 });

@@ -114,7 +114,7 @@ test.each<[string, Fault]>([
     const chat = await page.chat('chat-1');
     chat.title = `After ${kind}`;
     chat.timeline?.push({ id: `new-${index}`, timestamp: 1, type: 'user', content: kind });
-    await vi.waitFor(async () => expect(await page.save()).toBe(true), { timeout: 4000 });
+    await vi.waitFor(async () => expect(await page.save()).toBe(true));
     expect(JSON.parse(await read(chatFile('chat-1')))).toMatchObject({ title: chat.title });
     expect(JSON.parse(await read(MANIFEST)).projects[0].chatRefs).toMatchObject([{ title: chat.title }]);
   }
@@ -154,7 +154,7 @@ test('a helper that is slow at start never costs the list of chats', async () =>
   expect(await page.save()).toBe(false);
   expect(await read(MANIFEST)).toBe(stored);
 
-  await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-1', 'chat-2']), { timeout: 4000 });
+  await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-1', 'chat-2']));
   expect(page.projects.map(({ name }) => name)).toEqual(['Default', 'P']);
   expect(await page.save()).toBe(true);
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
@@ -284,7 +284,7 @@ test('an old file with everything moves into the store once, its keys into prote
   const secrets = new Map<string, string>();
   const migrated = await openPage({ secrets });
   expect(migrated.projects[0]?.chats.map(({ title }) => title)).toEqual(['Chat chat-1', 'Old']);
-  await vi.waitFor(() => expect(read('projects.json')).rejects.toThrow('ENOENT'), { timeout: 2000 });
+  await vi.waitFor(() => expect(read('projects.json')).rejects.toThrow('ENOENT'));
   expect(secrets.get('project-key:default')).toBe('qvx_secret');
   expect(JSON.parse(await read('projects.json.bak'))).toEqual([{ id: 'default', chats, name: 'Default' }]);
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
@@ -293,7 +293,7 @@ test('an old file with everything moves into the store once, its keys into prote
 test('a tree in local storage moves into the store', async () => {
   localStorage.setItem('quorvex_chats', JSON.stringify([testChat('chat-1')]));
   await openPage();
-  await vi.waitFor(() => expect(localStorage.getItem('quorvex_chats')).toBeNull(), { timeout: 2000 });
+  await vi.waitFor(() => expect(localStorage.getItem('quorvex_chats')).toBeNull());
   expect((await (await openPage()).chat('chat-1')).timeline).toHaveLength(1);
 });
 

@@ -53,7 +53,7 @@ test('a host that dies during its updates leaves both CLIs working', async () =>
   peers.faults.claude.push({ route: CLAUDE_PROGRAM, effect: 'stall', bytes: 20 });
   peers.faults.github.push({ route: 'GET /downloads/:name', effect: 'stall', bytes: 20 });
   await start();
-  await vi.waitFor(() => expect(read('claude/claude.tmp')).toHaveLength(20), 10_000);
+  await vi.waitFor(() => expect(read('claude/claude.tmp')).toHaveLength(20));
   const status = 'Promise.all([shellBridge.getClaudeCliStatus(), shellBridge.getCodexCliStatus()])';
   const working = { installed: true, version: 'old', authenticated: true };
   expect(await page.evaluate(status)).toMatchObject([working, working]);
@@ -72,7 +72,7 @@ test('an install that the user wants during an update waits for it and goes on',
   peers.faults.claude.length = 0;
   peers.faults.claude.push({ route: CLAUDE_PROGRAM, effect: 'delay', ms: 2000, times: 1 });
   await start();
-  await vi.waitFor(() => expect(application.log()).toContain('Claude CLI update available: old'), 10_000);
+  await vi.waitFor(() => expect(application.log()).toContain('Claude CLI update available: old'));
   const install = `new Promise((resolve) => {
     const steps = [];
     shellBridge.onClaudeInstallProgress(({ status }) => steps.push(status));
@@ -87,7 +87,7 @@ test('an install that the user wants during an update waits for it and goes on',
     'Claude CLI downloaded',
   ]);
   expect(JSON.parse(read('claude/version.json')).version).toBe(CLAUDE_VERSION);
-  await vi.waitFor(() => expect(JSON.parse(read('codex/version.json')).version).toBe(CODEX_VERSION), 10_000);
+  await vi.waitFor(() => expect(JSON.parse(read('codex/version.json')).version).toBe(CODEX_VERSION));
   await vi.waitFor(() => expect(existsSync(inClis(`codex/${CODEX_ASSET}.tmp`))).toBe(false));
 });
 
@@ -109,6 +109,6 @@ test("the user's own Claude key reaches the next helper, and no log", async () =
   expect(findHelper()).toBeUndefined();
   const current = findProcesses(userData).find(({ command }) => command.includes('quorvex-infra'));
   process.kill(Number(current?.pid), 'SIGKILL');
-  await vi.waitFor(() => expect(findHelper()).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect(findHelper()).toBeDefined());
   expect(application.log()).not.toContain('sk-of-the-user');
 });

@@ -47,8 +47,8 @@ test('a killed helper comes back by itself', async () => {
   const first = findHelper();
   expect(first).toBeDefined();
   process.kill(Number(first?.pid), 'SIGKILL');
-  await vi.waitFor(() => expect(findHelper()?.pid).not.toBe(first?.pid), 10_000);
-  await vi.waitFor(async () => expect(await isHelperHealthy()).toBe(true), 10_000);
+  await vi.waitFor(() => expect(findHelper()?.pid).not.toBe(first?.pid));
+  await vi.waitFor(async () => expect(await isHelperHealthy()).toBe(true));
 });
 
 test('a second start brings the first window back and ends', async () => {
@@ -63,16 +63,16 @@ test('a crashed page starts again in the same window', async () => {
   await page.evaluate('globalThis.beforeCrash = true');
   const crashing = page.createCDPSession().then((session) => session.send('Page.crash'));
   crashing.catch(() => {});
-  await vi.waitFor(() => expect(application.log()).toContain('render-process-gone:crashed'), 5000);
+  await vi.waitFor(() => expect(application.log()).toContain('render-process-gone:crashed'));
   // Until the page is back, asking it anything fails.
   const isBack = () => page.evaluate('typeof shellBridge === "object" && !globalThis.beforeCrash');
-  await vi.waitFor(async () => expect(await isBack()).toBe(true), 10_000);
+  await vi.waitFor(async () => expect(await isBack()).toBe(true));
 });
 
 test('closing the window leaves no process behind', async () => {
   page.evaluate('shellBridge.close()').catch(() => {});
   expect(await application.ended).toBe(0);
-  await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]), 5000);
+  await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
 });
 
 test('nothing outlives a browser that was killed', async () => {
@@ -81,5 +81,5 @@ test('nothing outlives a browser that was killed', async () => {
   const browser = findProcesses(userData).find(({ command }) => command.includes('--remote-debugging-pipe'));
   process.kill(Number(browser?.pid), 'SIGKILL');
   await application.ended;
-  await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]), 5000);
+  await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
 });

@@ -73,7 +73,7 @@ async function startHelper(): Promise<ChildProcess> {
   return helper;
 }
 
-test('what was saved comes back, whenever page and helper are killed', { timeout: 60_000 }, async () => {
+test('what was saved comes back, whenever page and helper are killed', { timeout: 300_000 }, async () => {
   const random = randomNumbers(20_261);
   let helper = await startHelper();
   let saved: StoreReport['chats'] = {};

@@ -30,7 +30,7 @@ beforeEach(async () => {
   const [created] = platform.windows;
   if (!created) throw new Error('No window was created');
   window = created;
-  await vi.waitFor(() => expect(window.webContents.mainFrame.url).toContain('index.html'), 10_000);
+  await vi.waitFor(() => expect(window.webContents.mainFrame.url).toContain('index.html'));
   window.webContents.sent = [];
 });
 

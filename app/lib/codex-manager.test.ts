@@ -128,7 +128,7 @@ describe('an install', () => {
     const unfinished = inFolder(`${MAIN}.tmp`);
     writeFileSync(unfinished, '');
     start();
-    await vi.waitFor(() => expect(existsSync(unfinished)).toBe(false), 10_000);
+    await vi.waitFor(() => expect(existsSync(unfinished)).toBe(false));
     expect(read('codex')).toContain('old');
   });
 });

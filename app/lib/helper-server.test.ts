@@ -51,7 +51,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   killHelperServer();
-  await vi.waitFor(() => expect(starts().filter(({ pid }) => isAlive(pid))).toEqual([]), 3000);
+  await vi.waitFor(() => expect(starts().filter(({ pid }) => isAlive(pid))).toEqual([]));
   rmSync(folder, { recursive: true });
   vi.restoreAllMocks();
 });
@@ -89,7 +89,7 @@ function starts(): Start[] {
 }
 
 function untilStarted(count: number): Promise<void> {
-  return vi.waitFor(() => expect(starts()).toHaveLength(count), 20_000);
+  return vi.waitFor(() => expect(starts()).toHaveLength(count));
 }
 
 function isAlive(pid: number): boolean {

@@ -47,7 +47,7 @@ async function expectLogins(): Promise<void> {
   await vi.waitFor(() => {
     expect(readFileSync(`${claude}.ran`, 'utf8')).toBe('in the terminal: /login\n');
     expect(readFileSync(`${codex}.ran`, 'utf8')).toBe('in the terminal: \n');
-  }, 10_000);
+  });
 }
 
 test.each([

@@ -39,7 +39,7 @@ test('lines are appended in order, and a file over the limit is moved aside firs
 
   write('fills up');
   for (let index = 0; index < 50; index++) write(`line ${index}`);
-  await vi.waitFor(() => expect(readFileSync(path).includes('line 49')).toBe(true), 10_000);
+  await vi.waitFor(() => expect(readFileSync(path).includes('line 49')).toBe(true));
   const numbers = readFileSync(path, 'utf8').match(/(?<=line )\d+/g);
   expect(numbers).toEqual(Array.from({ length: 50 }, (_, index) => `${index}`));
   expect(readFileSync(`${path}.1`).includes('fills up')).toBe(true);

@@ -25,17 +25,12 @@ beforeEach(() => {
 afterEach(async () => {
   const ends = stopEvents().length + (getRojoStatus().running ? 1 : 0);
   killRojoServer();
-  await until(() => expect(stopEvents()).toHaveLength(ends));
+  await vi.waitFor(() => expect(stopEvents()).toHaveLength(ends));
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
   send.mockReset();
   rmSync(folder, { recursive: true });
 });
-
-/** Processes take their time on a busy machine. */
-function until(holds: () => void): Promise<void> {
-  return vi.waitFor(holds, 10_000);
-}
 
 function serve(script: string): void {
   writeFileSync(join(projectDir, 'serve.sh'), script);
@@ -55,13 +50,13 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
       error: 'Rojo is already running',
       running: true,
     });
-    await until(() =>
+    await vi.waitFor(() =>
       expect(send).toHaveBeenCalledWith('rojo-log', { type: 'stderr', message: 'a warning\n' }),
     );
 
     expect(await stopRojo()).toEqual({ success: true, running: false });
     expect(getRojoStatus()).toEqual({ running: false, projectDir: null });
-    await until(() => expect(stopEvents()).toEqual([{ code: null, error: '' }]));
+    await vi.waitFor(() => expect(stopEvents()).toEqual([{ code: null, error: '' }]));
   });
 
   test('starts anew only after the stopped one has left', async () => {
@@ -87,7 +82,7 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
     try {
       serve('exec sleep 30');
       const start = startRojo(projectDir);
-      await until(() => expect(getRojoStatus().running).toBe(true));
+      await vi.waitFor(() => expect(getRojoStatus().running).toBe(true));
       await vi.advanceTimersByTimeAsync(3000);
       expect(await start).toMatchObject({ success: true });
     } finally {
@@ -98,7 +93,7 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
   test('that ends by itself is reported with all of its error output', async () => {
     serve('echo first >&2; echo started; sleep 0.1; echo second >&2; exit 4');
     expect(await startRojo(projectDir)).toMatchObject({ success: true });
-    await until(() => expect(stopEvents()).toEqual([{ code: 4, error: 'first\nsecond\n' }]));
+    await vi.waitFor(() => expect(stopEvents()).toEqual([{ code: 4, error: 'first\nsecond\n' }]));
     expect(getRojoStatus().running).toBe(false);
   });
 

@@ -8,7 +8,7 @@ test('the interpreter is loaded with the first command that finds its bundle', a
   const run = async (command: string) => {
     send.mockClear();
     harness.handleMessage({ type: 'quorvex_harness_request', request_id: 'r', command, workdir: '/' });
-    await vi.waitFor(() => expect(send).toHaveBeenCalled(), { timeout: 10_000 });
+    await vi.waitFor(() => expect(send).toHaveBeenCalled());
     return send.mock.lastCall?.[0];
   };
   // No bundle lies beside the page of the test.
