@@ -127,6 +127,29 @@ test('two chats run at once, and each frame reaches its own', () => {
   expect(hub.isPlaytestActive()).toBe(false);
 });
 
+test('what arrives for a chat whose file has not been read yet waits for it, and nothing is lost', async () => {
+  Object.assign(b, { timeline: null, _storageState: 'stub', claudeSessionId: 'of the list' });
+  const load = vi.fn(async () => {
+    await Promise.resolve();
+    const content = 'asked before';
+    Object.assign(b, {
+      timeline: [{ type: 'user', id: 'u', timestamp: 1, content }],
+      claudeSessionId: 'old',
+    });
+    delete b._storageState;
+    return true;
+  });
+  Reflect.set(hub.projectManager, 'syncManager', { ensureChatLoaded: load });
+  receive({ type: 'agent_text', session_id: 'b', content: { text: 'first' } });
+  receive({ type: 'agent_text', session_id: 'b', content: { text: 'last' } });
+  finish(b, 'done', { claude_session_id: 'new' });
+  receive({ type: 'agent_text', session_id: 'a', content: { text: 'at once' } });
+  expect([texts(a), b.timeline]).toEqual([['at once'], null]);
+  await vi.waitFor(() => expect(texts(b)).toEqual(['asked before', 'first', 'last']));
+  expect(b.claudeSessionId).toBe('new');
+  expect(load).toHaveBeenCalledOnce();
+});
+
 test('a stop that nobody confirms is finished here, and its late answer ends nothing', () => {
   type('one');
   const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;

@@ -28,6 +28,7 @@ import {
   onQuorvexCreditsCost,
 } from './message-handler/turn-costs.ts';
 import { onDone, onStopped } from './message-handler/turn-end.ts';
+import { UnloadedChats } from './message-handler/unloaded-chats.ts';
 import type { DispatchedFrame, InboundFrame, Received } from './protocol/frames.ts';
 import { MSG } from './protocol/msg.ts';
 
@@ -68,7 +69,10 @@ const TURN_END_CONFIRMATIONS: ReadonlySet<string> = new Set([MSG.DONE, MSG.STOPP
 const DEBUG_WS: boolean = false;
 
 export class MessageHandler implements MessageHandlerApi {
+  private readonly unloadedChats: UnloadedChats;
+
   constructor(private readonly app: Hub) {
+    this.unloadedChats = new UnloadedChats(app);
     app.store.subscribe('modelSelection', () => {
       // The visible chat takes over provider and model after the selection.
       setTimeout(() => app.messageRenderer.refreshClaudeFreshSessionButtons());
@@ -89,7 +93,11 @@ export class MessageHandler implements MessageHandlerApi {
     }
     const targetChatId = pickTargetChat(sessionId, app.store.get('processingChatIds'));
     if (targetChatId) app.statusManager.noteStreamActivity(targetChatId);
-    HANDLERS.get(msg.type)?.(app, createContext(app, msg, targetChatId));
+    const handler = HANDLERS.get(msg.type);
+    if (!handler) return;
+    this.unloadedChats.handleOnceLoaded(targetChatId, () => {
+      handler(app, createContext(app, msg, targetChatId));
+    });
   }
 
   // Nothing is sent again by itself yet, and no card offers it.
