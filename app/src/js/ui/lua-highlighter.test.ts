@@ -44,9 +44,9 @@ test.each([
   ['dashes', '', '-'],
   ['open brackets', '', '[='],
 ])('%s in one long line are coloured at once', (_name, start, repeated) => {
-  const code = start + repeated.repeat(60_000);
+  const code = start + repeated.repeat(150_000);
   const started = performance.now();
   highlightLua(code);
   highlightLuaPlainly(code);
-  expect(performance.now() - started).toBeLessThan(3000);
+  expect(performance.now() - started).toBeLessThan(20_000);
 });

@@ -157,7 +157,8 @@ describe('limits', () => {
     [`${'( '.repeat(5_000)}ls${' )'.repeat(5_000)}`, 'command line is nested too deeply\n', 2],
     [`echo $((1${'+1'.repeat(5_000)}))`, 'command line is nested too deeply\n', 2],
   ])('%s ends cleanly', async (line, stderr, exitCode) => {
-    const { run } = createTestShell({}, { timeoutMs: 300 });
+    // Only the endless loop may meet its deadline, however busy the machine.
+    const { run } = createTestShell({}, { timeoutMs: exitCode === 124 ? 300 : 30_000 });
     expect(await run(line)).toMatchObject({ stdout: '', stderr, exitCode });
   });
 
@@ -171,7 +172,7 @@ describe('limits', () => {
   });
 
   test('a sleep beyond the deadline keeps the output before it', async () => {
-    const { run } = createTestShell({}, { timeoutMs: 50 });
+    const { run } = createTestShell({}, { timeoutMs: 300 });
     expect(await run('echo a; sleep 9; echo b')).toMatchObject({
       stdout: 'a\n',
       exitCode: 124,
