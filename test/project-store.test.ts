@@ -122,6 +122,26 @@ test.each<[string, Fault]>([
   expect((await (await openPage()).chat('chat-1')).timeline).toHaveLength(3);
 });
 
+test('a project whose first commit seemed to fail keeps its later changes, and its deletion', async () => {
+  const page = await store();
+  const project = (id: string) => ({
+    id,
+    name: id,
+    chats: [],
+    expanded: true,
+    createdAt: 1,
+    workingDir: null,
+  });
+  const kept = project('kept');
+  page.projects.push(kept, project('deleted'));
+  switches.faults = [{ route: commit, effect: 'lose-answer', times: 1 }];
+  expect(await page.save()).toBe(false);
+  kept.name = 'Renamed';
+  page.projects.pop();
+  await vi.waitFor(async () => expect(await page.save()).toBe(true));
+  expect((await openPage()).projects.map(({ name }) => name)).toEqual(['Default', 'Renamed']);
+});
+
 function staleAnswer(fields: object): Fault {
   const json = { success: false, code: 'STORAGE_STALE_REVISION', ...fields };
   return { route: commit, effect: 'answer', status: 409, json, times: 1 };
@@ -221,13 +241,25 @@ test('a chat that was deleted elsewhere leaves the list when it is opened', asyn
   expect(await read(MANIFEST)).not.toContain('chat-1');
 });
 
-test('what arrives for a chat while its file is read is not lost', async () => {
+test('what arrives for a chat that nobody has opened joins its file', async () => {
   await store('chat-1');
   const page = await openPage();
-  const loading = page.chat('chat-1');
-  const item = { id: 'new', timestamp: 1, type: 'assistant' as const, content: 'Meanwhile' };
-  Object.assign(page.store.getChatById('chat-1') ?? {}, { timeline: [item] });
-  expect((await loading).timeline).toEqual([expect.anything(), item]);
+  const chat = page.store.getChatById('chat-1');
+  const items = ['first', 'second'].map((id) => ({
+    id,
+    timestamp: 1,
+    type: 'assistant' as const,
+    content: id,
+  }));
+  Object.assign(chat ?? {}, { timeline: items.slice(0, 1), pathMappings: { a: 'b' } });
+
+  switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 500, json: {}, times: 1 }];
+  expect(await page.save()).toBe(false);
+  const saving = page.save();
+  chat?.timeline?.push(...items.slice(1));
+  expect(await saving).toBe(true);
+  const stored = await (await openPage()).chat('chat-1');
+  expect(stored).toMatchObject({ timeline: [{ content: 'Reply 0' }, ...items], pathMappings: { a: 'b' } });
 });
 
 test('an unreadable chat is kept as it is, and read again when it is opened again', async () => {
@@ -290,6 +322,20 @@ test('an old file with everything moves into the store once, its keys into prote
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
 });
 
+test('an old tree never replaces chats that the store can’t show at the moment', async () => {
+  const page = await store('chat-1');
+  (await page.chat('chat-1')).title = 'New';
+  await page.save();
+  await rm(inData(MANIFEST));
+  localStorage.setItem('quorvex_chats', JSON.stringify([testChat('chat-1', 1, { title: 'Old' })]));
+  const json = { success: false, status: 'read_error', code: 'STORAGE_BUSY' };
+  const where = { kind: 'chat' };
+  switches.faults = [
+    { route: 'POST /storage/v1/load', where, effect: 'answer', status: 503, json, times: 1 },
+  ];
+  expect((await openPage()).store.getChatById('chat-1')?.title).toBe('New');
+});
+
 test('a tree in local storage moves into the store', async () => {
   localStorage.setItem('quorvex_chats', JSON.stringify([testChat('chat-1')]));
   await openPage();
@@ -301,6 +347,9 @@ test('the settings that outlive local storage', async () => {
   const { manager } = await openPage();
   expect(await manager.loadHelperSettings()).toEqual({});
   expect(await manager.saveHelperSettings({ customPrompt: 'a' })).toBe(true);
+  switches.faults = [{ route: commit, effect: 'lose-answer', times: 1 }];
+  expect(await manager.saveHelperSettings({ customPrompt: 'b' })).toBe(true);
+  await writeFile(inData('durable-settings.json'), 'damaged');
   expect(await manager.saveHelperSettings({ customPrompt: 'Be kind' })).toBe(true);
-  expect(await manager.loadHelperSettings()).toEqual({ customPrompt: 'Be kind', storageRevision: 2 });
+  expect(await (await openPage()).manager.loadHelperSettings()).toMatchObject({ customPrompt: 'Be kind' });
 });

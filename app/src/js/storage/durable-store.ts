@@ -10,7 +10,7 @@ import { fillChat, type LoadedChat } from './load-chat.ts';
 import { type LoadedTree, loadFromStorage } from './load-tree.ts';
 import { mergeStoredTree } from './merge-tree.ts';
 import type { TreeContext } from './project-tree.ts';
-import type { HostFiles, StorageClient } from './storage-client.ts';
+import { type HostFiles, type StorageClient, UNAVAILABLE } from './storage-client.ts';
 import type { StorePaths } from './store-paths.ts';
 
 const FIRST_READ_PAUSE_MS = 250;
@@ -63,7 +63,7 @@ export class DurableStore {
         manifest: null,
       };
     }
-    this.localStorageIsSource = tree.source === 'local-storage';
+    this.localStorageIsSource ||= tree.source === 'local-storage';
     this.damagedManifest = tree.damagedManifest;
     this.storageRecoveryPending ||= tree.recovered;
     this.storageRecoveryObserved ||= tree.recovered;
@@ -72,13 +72,14 @@ export class DurableStore {
   }
 
   async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<SaveResult> {
+    const { treeIsKnown } = this;
     const result = await writeStorageSnapshot(this.client, this.paths, {
       projects,
       dirtyChatIds,
       everything: this.storageRecoveryPending,
       mayDelete: !this.storageRecoveryPending,
       known: this.known,
-      mayReplaceManifest: () => this.mayReplaceManifest(),
+      mayReplaceManifest: async () => treeIsKnown && this.quarantineCorruptManifest(),
     });
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
@@ -113,21 +114,20 @@ export class DurableStore {
     return answer?.status === 'missing' ? {} : null;
   }
 
+  /** Null when the helper, who alone keeps the settings, is out of play. */
   async saveSettings({ storageRevision, ...settings }: HelperSettings): Promise<boolean | null> {
-    const answer = await this.client.commitThroughHelper(
-      { kind: 'settings' },
-      encodeJson(JSON.stringify(settings)),
-    );
-    return answer?.success ?? null;
+    const json = encodeJson(JSON.stringify(settings));
+    const write = () => this.client.commitWithRecovery({ kind: 'settings' }, json);
+    let result = await write();
+    // Nobody else writes them: the newer revision is a commit of ours whose answer was lost.
+    if (!result.success && result.code === 'STORAGE_STALE_REVISION') result = await write();
+    return result === UNAVAILABLE ? null : result.success;
   }
 
-  private async mayReplaceManifest(): Promise<boolean> {
-    if (!this.treeIsKnown) {
-      console.warn('[STORAGE] The stored manifest has not been read yet; keeping it');
-      return false;
-    }
+  /** False when a damaged manifest couldn't be copied and so must stay in its place. */
+  private async quarantineCorruptManifest(): Promise<boolean> {
     if (this.damagedManifest === undefined) return true;
-    const copy = this.paths.manifest.replace(/\.json$/, `.corrupt-${Date.now()}.json`);
+    const copy = this.paths.manifest.replace(/manifest\.json$/, `manifest.corrupt-${Date.now()}.json`);
     const written = await this.files.writeFile?.(copy, withoutAccountKeys(this.damagedManifest));
     if (!written?.success) {
       console.error('[STORAGE][RECOVERY] Failed to quarantine corrupt manifest:', written?.error);

@@ -1,5 +1,6 @@
 /** Writes what changed since the last save: the chats' files first, then the manifest that refers to them. */
 import type { Chat, Project } from '../core/records.ts';
+import { isUnwritableChat } from '../core/storage-state.ts';
 import { encodeJson } from './json-writer.ts';
 import type { KnownChat, KnownStore } from './known-store.ts';
 import { serializeManifest } from './project-tree.ts';
@@ -64,7 +65,7 @@ export async function writeStorageSnapshot(
     const before = known.chats.get(path) ?? { target };
     chats.set(path, before);
     // What isn't loaded holds nothing that its file doesn't hold.
-    if (chat._storageState) continue;
+    if (isUnwritableChat(chat)) continue;
     try {
       const fingerprint = computeChatFingerprint(chat);
       const mayHaveChanged =
@@ -93,9 +94,16 @@ export async function writeStorageSnapshot(
       : null;
     if (!written?.success) {
       if (written) console.error('[STORAGE] Manifest write failed:', written.error);
+      else console.warn('[STORAGE] The stored manifest stays as it is for now');
+      // A refused write may be in the store all the same: its answer can have been lost.
+      const mayBeStored = written ? projectIds : [];
       return {
         ...result,
-        known: { ...known, chats: new Map([...chats, ...stale]), manifest: null },
+        known: {
+          projectIds: new Set([...known.projectIds, ...mayBeStored]),
+          chats: new Map([...chats, ...stale]),
+          manifest: null,
+        },
         committed: false,
         manifestIsStale: written?.code === 'STORAGE_STALE_REVISION',
       };

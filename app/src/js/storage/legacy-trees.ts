@@ -24,9 +24,9 @@ export async function loadLegacyProjectsFile(
   context: TreeContext,
 ): Promise<LegacyTree | null> {
   const path = context.paths?.legacy;
-  const file = path ? await files.readFile?.(path) : undefined;
-  if (!file?.success) return null;
   try {
+    const file = path ? await files.readFile?.(path) : undefined;
+    if (!file?.success) return null;
     const stored: unknown = JSON.parse(file.content);
     if (!Array.isArray(stored)) return null;
     console.log('[STORAGE] Loaded legacy projects.json for migration');

@@ -41,7 +41,7 @@ export async function loadFromStorage(sources: TreeSources): Promise<LoadedTree 
 }
 
 /** The manifest is damaged, and the helper had no part in it. */
-async function recoverTree(sources: TreeSources, damagedManifest: string): Promise<LoadedTree> {
+async function recoverTree(sources: TreeSources, damagedManifest: string): Promise<LoadedTree | null> {
   const { files, context } = sources;
   try {
     const backup = context.paths && (await files.readFile?.(`${context.paths.manifest}.bak`));
@@ -61,31 +61,38 @@ async function recoverTree(sources: TreeSources, damagedManifest: string): Promi
 async function loadLegacyTree(
   sources: TreeSources,
   state: Pick<LoadedTree, 'recovered' | 'damagedManifest'>,
-): Promise<LoadedTree> {
+): Promise<LoadedTree | null> {
   const { files, context } = sources;
   const file = await loadLegacyProjectsFile(files, context);
   if (file?.hadLegacyData) {
-    return { ...state, projects: await preferStoredChats(sources, file.projects), source: 'file' };
+    return preferStoredChats(sources, { ...state, projects: file.projects, source: 'file' });
   }
   console.log('[STORAGE] Looking for data to migrate in local storage');
   const local = loadFromLocalStorage(context);
   if (local.hadLegacyData) {
-    return { ...state, projects: await preferStoredChats(sources, local.projects), source: 'local-storage' };
+    return preferStoredChats(sources, { ...state, projects: local.projects, source: 'local-storage' });
   }
   return { ...state, projects: file?.projects ?? local.projects, source: 'nothing' };
 }
 
-/** An old tree can hold chats that went on in the store, or were deleted there, before the manifest was lost. */
-async function preferStoredChats({ client, context }: TreeSources, projects: Project[]): Promise<Project[]> {
-  for (const project of projects) {
+/**
+ * An old tree can hold chats that went on in the store, or were deleted there, before the manifest was lost. Null while
+ * the store doesn't tell: an old version must not replace a newer one.
+ */
+async function preferStoredChats(
+  { client, context }: TreeSources,
+  tree: LoadedTree,
+): Promise<LoadedTree | null> {
+  for (const project of tree.projects) {
     const kept: Chat[] = [];
     for (const chat of project.chats) {
       const read = await client.readStorageFile({ kind: 'chat', project_id: project.id, chat_id: chat.id });
       if (read.state === 'missing' && read.deleted) continue;
+      if (read.state === 'unreadable' && !read.setAside && read.text === undefined) return null;
       const isNewer = read.state === 'found' && Number(read.content.updatedAt) >= chat.updatedAt;
       kept.push(isNewer ? normalizeChatForRuntime(chat.id, read.content, context.selection()).chat : chat);
     }
     project.chats = kept;
   }
-  return projects;
+  return tree;
 }

@@ -8,11 +8,14 @@ import type {
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import type { Chat } from '../core/records.ts';
-import { getRaw, KEYS, set } from '../core/storage.ts';
+import { isUnwritableChat } from '../core/storage-state.ts';
 import { createHelperStorageAdapter } from '../helper-storage-adapter.ts';
+import { bringKeyIntoForce } from '../project-manager/active-project.ts';
 import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
 import { DurableStore } from './durable-store.ts';
 import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
+import { holdsAdditions } from './load-chat.ts';
+import type { LoadedTree } from './load-tree.ts';
 import { adoptProjectKeys } from './project-keys.ts';
 import { createDefaultProject, type TreeContext } from './project-tree.ts';
 import { SaveQueue } from './save-queue.ts';
@@ -46,6 +49,10 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       flush: () => this.flush(),
       onChange: () => hub.messageRenderer.renderStorageSaveStatus(),
     });
+  }
+
+  get treeIsKnown(): boolean {
+    return this.durable?.treeIsKnown ?? true;
   }
 
   get localSaveFailureCount(): number {
@@ -93,31 +100,38 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   private async readAndAdoptTree(durable: DurableStore): Promise<void> {
     const { hub } = this;
-    const lastChatId = hub.projects.length === 0 && getRaw(KEYS.activeChat);
+    const isStart = hub.projects.length === 0;
     const tree = await durable.readTree();
     await this.saves.idle();
 
+    const keyBefore = hub.getEffectiveApiKey();
     const isLate = hub.projects.length > 0;
     const projects = durable.adopt(tree, isLate ? hub.projects : hub._projects);
     adoptProjectKeys(projects, hub.secrets);
-    if (tree.damagedManifest !== undefined && tree.source !== 'store') {
-      console.error('[STORAGE][RECOVERY] Refusing to overwrite an unquarantined corrupt manifest');
-    } else if (tree.source === 'file' || tree.source === 'local-storage') {
+    if (isLate) hub.projects = projects;
+    else hub._projects = projects;
+    if (isLate || this.mayMigrate(tree)) this.saveToLocal();
+    if (isLate && isStart) this.finishStart(keyBefore);
+  }
+
+  private mayMigrate({ source, projects, damagedManifest }: LoadedTree): boolean {
+    if (source !== 'file' && source !== 'local-storage') return false;
+    if (damagedManifest === undefined) {
       console.log(`[STORAGE] Migrating ${projects.length} projects to split storage...`);
-      this.saveToLocal();
-    } else if (isLate) {
-      this.saveToLocal();
+      return true;
     }
-    if (!isLate) {
-      hub._projects = projects;
-      return;
-    }
-    hub.projects = projects;
-    if (lastChatId && !hub.store.get('activeChatId')) {
-      // The restore at start didn't find the chat and forgot it.
-      set(KEYS.activeChat, lastChatId);
-      hub.scheduleActiveChatRestore();
-    }
+    // Its copy is made when the user's first change is saved.
+    console.error('[STORAGE][RECOVERY] Refusing to overwrite an unquarantined corrupt manifest');
+    return false;
+  }
+
+  /** Start-up went on without the stored projects; this is what it does with them. */
+  private finishStart(keyBefore: string): void {
+    const { hub } = this;
+    hub.projectDir = hub.projectManager.getActive()?.workingDir ?? null;
+    hub.updateProjectDirDisplay();
+    if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub, keyBefore);
+    hub.scheduleActiveChatRestore();
   }
 
   private treeContext(paths: StorePaths | null): TreeContext {
@@ -155,6 +169,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       saveToLocalStorage(hub.projects);
       return null;
     }
+    const hasJoined = await this.joinAdditions();
     // Marks made from now on belong to the next save.
     const dirtyChatIds = this.locallyDirtyChatIds;
     this.locallyDirtyChatIds = new Set();
@@ -172,13 +187,23 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     }
     if (!committed) for (const chatId of dirtyChatIds) this.markChatLocallyDirty(chatId);
     if (!durable.treeIsKnown) void this.openTree(durable);
-    return committed;
+    return committed && hasJoined;
+  }
+
+  /** What the helper has sent for chats whose files nobody has read yet goes into them. False while one can't be read. */
+  private async joinAdditions(): Promise<boolean> {
+    const { projects } = this.hub;
+    const loads = projects.flatMap(({ id, chats }) =>
+      chats.filter(holdsAdditions).map((chat) => this.ensureChatLoaded(chat, id)),
+    );
+    await Promise.all(loads);
+    return !projects.some(({ chats }) => chats.some(holdsAdditions));
   }
 
   // ---- chats
 
   async ensureChatLoaded(chat: Chat, projectId: string): Promise<boolean> {
-    if (!chat._storageState) return true;
+    if (!isUnwritableChat(chat)) return true;
     const outcome = (await this.durable?.loadChat(chat, projectId)) ?? 'unreadable';
     if (outcome === 'loaded-and-changed') this.markChatLocallyDirty(chat.id);
     if (outcome === 'deleted') {

@@ -27,13 +27,14 @@ export type StorageRead =
   | { state: 'missing'; deleted: boolean }
   /**
    * `setAside`: the helper has moved the damaged document away. `text`: a damaged one that still lies in its place,
-   * as the host read it.
+   * as the host read it. With neither, the document may be whole.
    */
   | { state: 'unreadable'; error: string; setAside: boolean; text?: string };
 
 export type StorageWrite = { success: true } | { success: false; error: string; code: string };
 
-const UNAVAILABLE: StorageWrite = { success: false, error: 'Storage unavailable', code: '' };
+/** Neither the helper nor the host takes the document. */
+export const UNAVAILABLE: StorageWrite = { success: false, error: 'Storage unavailable', code: '' };
 
 const unreadable = (error: string) => ({ state: 'unreadable', error, setAside: false }) as const;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -61,6 +62,7 @@ export class StorageClient {
   private helperStorageAvailable = true;
   private helperStorageFailureStreak = 0;
   private helperStorageReprobeDelayMs = STORAGE_REPROBE_BASE_DELAY_MS;
+  /** Set until its probe has an answer, so that there is never more than one. */
   private helperStorageReprobeTimer: ReturnType<typeof setTimeout> | null = null;
   /** Routes that this build of the helper lacks. */
   private readonly helperStorageMissingMethods = new Set<Route>();
@@ -123,6 +125,7 @@ export class StorageClient {
     this.storageSweepRequested = true;
     const answer = await this.tryHelperStorage('sweep', { kind: 'sweep' });
     if (answer?.skipped) console.log('[STORAGE] Backup sweep skipped:', answer.skipped);
+    else if (answer && !answer.success) console.warn('[STORAGE] Backup sweep failed:', answer.error);
     if (answer?.swept) {
       console.log(`[STORAGE] Backup sweep tombstoned ${answer.swept} orphaned chat backup directories`);
     }
@@ -178,7 +181,7 @@ export class StorageClient {
   }
 
   /** Null as for `tryHelperStorage`. */
-  async commitThroughHelper(target: StorageTarget, json: JsonBytes): Promise<StorageResult | null> {
+  private async commitThroughHelper(target: StorageTarget, json: JsonBytes): Promise<StorageResult | null> {
     const key = revisionKeyOf(target);
     if (!this.storageRevisions.has(key)) {
       const current = await this.tryHelperStorage('load', target);
@@ -243,15 +246,16 @@ export class StorageClient {
   }
 
   private scheduleHelperStorageReprobe(): void {
-    this.helperStorageReprobeTimer ??= setTimeout(() => {
-      this.helperStorageReprobeTimer = null;
-      void this.probeHelperStorage();
-    }, this.helperStorageReprobeDelayMs);
+    this.helperStorageReprobeTimer ??= setTimeout(
+      () => void this.probeHelperStorage(),
+      this.helperStorageReprobeDelayMs,
+    );
   }
 
   /** Reads what changes nothing; any answer of the helper's own brings it back. */
   private async probeHelperStorage(): Promise<void> {
     const answer = await this.callHelperStorageWithRetry(this.helperStorage.load, { kind: 'settings' });
+    this.helperStorageReprobeTimer = null;
     if (isRetriableStorageFailure(answer)) {
       this.helperStorageReprobeDelayMs = Math.min(
         this.helperStorageReprobeDelayMs * 2,
