@@ -4,6 +4,7 @@ import type { ChatManagerApi } from './core/hub/chats.ts';
 import type { Hub } from './core/hub.ts';
 import { randomId } from './core/random-id.ts';
 import type { Chat } from './core/records.ts';
+import { isUnwritableChat } from './core/storage-state.ts';
 
 /** Chats as things that come and go: created, opened, renamed, deleted. */
 export class ChatManager implements ChatManagerApi {
@@ -26,7 +27,7 @@ export class ChatManager implements ChatManagerApi {
   }
 
   create(): Chat | null {
-    return this.createInProject(this.app.activeProjectId ?? '');
+    return this.createInProject(this.app.projectManager.getActive()?.id ?? '');
   }
 
   createInProject(projectId: string, seed: Partial<Chat> = {}): Chat | null {
@@ -116,7 +117,7 @@ export class ChatManager implements ChatManagerApi {
 
   private async load(chat: Chat): Promise<void> {
     const project = this.app.projects.find(({ chats }) => chats.includes(chat));
-    if (chat._storageState === 'stub' && project) {
+    if (isUnwritableChat(chat) && project) {
       await this.app.projectManager.syncManager.ensureChatLoaded(chat, project.id);
     }
   }

@@ -70,6 +70,10 @@ export class ProjectManager implements ProjectManagerApi {
     return this.syncManager.loadWithSync();
   }
 
+  get treeIsKnown(): boolean {
+    return this.syncManager.treeIsKnown;
+  }
+
   save(): void {
     this.syncManager.saveToLocal();
   }

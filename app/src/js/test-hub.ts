@@ -124,6 +124,8 @@ function createAnswers(hub: TestHub): Answers {
       },
     },
     projectManager: {
+      treeIsKnown: true,
+      getActive: () => hub.projects.find(({ id }) => id === hub.activeProjectId) ?? hub.projects[0] ?? null,
       findChatById: (chatId) => hub.store.getChatById(chatId),
       getEffectiveApiKey: () => hub.apiKey,
     },

@@ -3,6 +3,7 @@ import type { Hub } from '../core/hub.ts';
 import { randomId } from '../core/random-id.ts';
 import type { Chat, Project } from '../core/records.ts';
 import { KEYS, remove, set } from '../core/storage.ts';
+import { isUnwritableChat } from '../core/storage-state.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { byId } from '../ui/dom.ts';
 import { showChatScreen, showWelcomeScreen } from '../ui/screens.ts';
@@ -33,7 +34,7 @@ export class ChatActivation {
 
     const open = app.store.getActiveChat();
     if (open && open !== chat) app.messageHandler.cancelClaudeMissingSessionRetry(open.id);
-    if (chat._storageState) {
+    if (isUnwritableChat(chat)) {
       await app.projectManager.syncManager.ensureChatLoaded(chat, project.id);
       if (activation !== this.activationSequence) return;
       if (!app.store.getChatById(chatId)) {

@@ -1,4 +1,5 @@
 import type { Chat, ProviderId } from '../core/records.ts';
+import { isUnwritableChat } from '../core/storage-state.ts';
 
 /** What a new chat has by itself, beside the fields of a seed. */
 export interface NewChatDefaults {
@@ -45,7 +46,7 @@ export function buildChat(seed: Partial<Chat>, { id, now, provider, model }: New
 /** A chat that was opened and left as it was: opening another one removes it. */
 export function isUntouchedChat(chat: Chat, composer: { text: string; imageCount: number }): boolean {
   // What an unread file holds is unknown.
-  if (!chat.timeline || chat._storageState) return false;
+  if (!chat.timeline || isUnwritableChat(chat)) return false;
   const isUsed = chat.timeline.some(({ type }) => type === 'user' || type === 'emit' || type === 'assistant');
   return !isUsed && !composer.text.trim() && composer.imageCount === 0 && chat.title === NEW_CHAT_TITLE;
 }

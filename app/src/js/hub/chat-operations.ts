@@ -25,7 +25,7 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     const chatId = getRaw(KEYS.activeChat);
     if (!chatId) return;
     if (this.store.getChatById(chatId)) await this.chatManager.setActive(chatId);
-    else remove(KEYS.activeChat);
+    else if (this.projectManager.treeIsKnown) remove(KEYS.activeChat);
   },
   refreshActiveChat() {
     const chat = this.activeChat;

@@ -2,6 +2,7 @@ import type { HubOperations } from '../core/hub/state.ts';
 import type { Hub } from '../core/hub.ts';
 import type { TurnCostMeta } from '../core/records.ts';
 import { getBool, getRaw, KEYS, set } from '../core/storage.ts';
+import { isUnwritableChat } from '../core/storage-state.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import { formatMessage } from '../message-formatter.ts';
 import * as catalog from '../models/model-catalog.ts';
@@ -243,7 +244,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     this.wsManager?.send(renderStyleMessage(loadRenderStyle()));
   },
   canPrewarmCodexSession(chat) {
-    if (!chat || chat._storageState || chat.timeline?.length) return false;
+    if (!chat || isUnwritableChat(chat) || chat.timeline?.length) return false;
     return !chat.codexThreadId && !chat.claudeSessionId && !chat.hasHistory;
   },
   maybePrewarmActiveCodexSession() {

@@ -61,7 +61,7 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
     const before = this.promptStash.size;
     for (const [chatId, text] of [...this.promptStash]) {
       const chat = this.store.getChatById(chatId);
-      if (chat && !isLikelyStalePromptDraft(chat, text)) continue;
+      if (chat ? !isLikelyStalePromptDraft(chat, text) : !this.projectManager.treeIsKnown) continue;
       if (chat) console.warn('[PROMPT_STASH] Dropping stale persisted draft for chat:', chatId);
       this.promptStash.delete(chatId);
     }

@@ -135,6 +135,10 @@ test('drafts are written twice a second at most, and stale ones are dropped at s
     ['gone', 'text'],
   ];
   localStorage.setItem('quorvex_prompt_stash', JSON.stringify(stored));
+  Object.assign(hub.projectManager, { treeIsKnown: false });
+  hub.loadPromptStash();
+  expect([...hub.promptStash]).toEqual([['gone', 'text']]);
+  Object.assign(hub.projectManager, { treeIsKnown: true });
   hub.loadPromptStash();
   expect(hub.promptStash.size).toBe(0);
   expect(localStorage.getItem('quorvex_prompt_stash')).toBe('[]');

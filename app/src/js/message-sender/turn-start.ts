@@ -3,6 +3,7 @@ import { cutText } from '../core/cut-text.ts';
 import type { ExecutionSelection, SendOptions, SentOperation, UnsentTurn } from '../core/hub/conversation.ts';
 import type { Hub } from '../core/hub.ts';
 import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../core/records.ts';
+import { isUnwritableChat } from '../core/storage-state.ts';
 import { isSteerItem } from '../message-meta.ts';
 import { findSlashCommand } from '../slash-commands.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
@@ -80,7 +81,7 @@ export class TurnStart {
       console.warn('[SEND] Target chat no longer exists:', chatId);
       return null;
     }
-    if (chat._storageState) {
+    if (isUnwritableChat(chat)) {
       // Storage never writes such a chat, so the prompt and its answer would be lost.
       console.warn(`[SEND] ${chatId} can't take a prompt (${chat._storageState})`);
       return null;

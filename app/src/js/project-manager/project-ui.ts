@@ -67,7 +67,7 @@ export class ProjectUI {
 
   private draw(list: HTMLElement): void {
     const projects = this.app.store.get('projects');
-    this.pins.prunePinned(projects);
+    if (this.app.projectManager.treeIsKnown) this.pins.prunePinned(projects);
     this.renderPinned(projects.toReversed());
     const folders = projects.toReversed().map((project) => this.drawFolder(project));
     placeChildren(list, folders);

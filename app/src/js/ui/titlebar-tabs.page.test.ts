@@ -25,7 +25,13 @@ test('the tabs of the last run wait for the chats, and lose those that are gone'
   const { projects } = hub;
   hub.projects = [];
   new TitlebarTabs(hub).bind();
-  expect(localStorage.getItem(OPEN_TABS_KEY)).toContain('gone');
+  // A slow store: the user has begun a chat meanwhile.
+  Object.assign(hub.projectManager, { treeIsKnown: false });
+  hub.projects = projects.map((project) => ({ ...project, chats: project.chats.slice(0, 1) }));
+  hub.store.setActiveChat('a');
+  await frame();
+  expect(tabs()).toEqual(['a']);
+  Object.assign(hub.projectManager, { treeIsKnown: true });
   hub.projects = projects;
   hub.store.setActiveChat('a');
   await frame();

@@ -161,7 +161,8 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const activeId = app.store.get('activeChatId');
     if (activeId !== this.closingId) this.closingId = null;
     const chats = new Map(app.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
-    this.keep(refreshTabs(this.tabs, { exists: (id) => chats.has(id), activeId, closingId: this.closingId }));
+    const exists = (id: string) => chats.has(id) || !app.projectManager.treeIsKnown;
+    this.keep(refreshTabs(this.tabs, { exists, activeId, closingId: this.closingId }));
     placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
     const active = strip.querySelector('.tab.active');
     if (active !== this.shownTab) active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
@@ -169,19 +170,17 @@ export class TitlebarTabs implements TitlebarTabsApi {
   }
 
   private viewTabs(chats: ReadonlyMap<string, Chat>, activeId: string | null): [string, TabView][] {
-    return this.tabs.map((id) => {
-      const chat = chats.get(id);
-      return [
+    const shown = this.tabs.flatMap((id) => chats.get(id) ?? []);
+    return shown.map(({ id, title, provider }) => [
+      id,
+      {
         id,
-        {
-          id,
-          title: chat?.title?.trim() || NEW_CHAT_TITLE,
-          provider: chat?.provider ?? '',
-          isActive: id === activeId,
-          canClose: this.tabs.length > 1,
-        },
-      ];
-    });
+        title: title.trim() || NEW_CHAT_TITLE,
+        provider,
+        isActive: id === activeId,
+        canClose: shown.length > 1,
+      },
+    ]);
   }
 
   private keep(tabs: readonly string[]): void {

@@ -56,6 +56,8 @@ export interface ProjectManagerApi {
   /** The project whose folder the folder dialog shows. */
   readonly _configureDirProjectId: string | null;
   loadWithSync(): Promise<void>;
+  /** False while a slow store still owes its projects: a chat that seems gone may only be late. */
+  readonly treeIsKnown: boolean;
   save(): void;
   renderList(): void;
   getActive(): Project | null;
