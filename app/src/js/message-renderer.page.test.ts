@@ -295,6 +295,52 @@ test('an error shows its text as text, and only links to a status page that we k
   expect(document.getElementById('chat-welcome')?.className).toBe('fade-out');
 });
 
+test.each([
+  ['elements', '<img src=x onerror="globalThis.ran = 1"><script>globalThis.ran = 1</script><b>text</b>'],
+  ['attributes', `x" onmouseover="globalThis.ran = 1" '><svg onload="globalThis.ran = 1">`],
+  [
+    'addresses',
+    '[a](javascript:globalThis.ran=1) ![b](javascript:globalThis.ran=1) <javascript:globalThis.ran=1>',
+  ],
+  ['half a character', 'a \uD83D b \uDE00 c \u0000 \u202E'],
+  ['a megabyte on one line', 'x'.repeat(1_000_000)],
+])('%s from outside neither run nor break the chat', async (_, text) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  startTurn(text);
+  hub.showStatus('Searching', `"${text}" in game.${text}`);
+  hub.showStatus(text, text, text);
+  hub.statusManager.attachCommandOutput(chat.id, text, text);
+  const thought = { itemId: 'r', summaryIndex: 0, text, completed: true };
+  hub.messageRenderer.upsertThinkingInChat(chat.id, thought);
+  const script = { path: text, fileName: text, scriptType: text, chatMessageIndex: 0, messageId: text };
+  const diff = [{ type: 'added', lineNum: 1, content: text }];
+  hub.showDiffPreviewToChat({ ...script, originalContent: '', editedContent: text, diff }, chat, true);
+  const item = { id: text, timestamp: 1 };
+  const notes: TimelineItem[] = [
+    { ...item, type: 'raw_html', subtype: text, text },
+    { ...item, type: 'raw_html', subtype: text, text: '', html: text.slice(0, 1000) },
+    { ...item, type: 'image', path: text, caption: text.slice(0, 200), source: 'studio' },
+  ];
+  chat.timeline?.push(...notes);
+  hub.addErrorMessageToChat(text, chat, true, { noteTitle: text, noteMessage: text });
+  hub.addAgentTextMessage(text, chat);
+  endTurn();
+  list.querySelector<HTMLElement>('.turn-work-header')?.click();
+  for (const part of list.querySelectorAll<HTMLElement>('.turn-work-body button, .status-command, a'))
+    part.click();
+  await frames();
+
+  expect(Reflect.get(globalThis, 'ran')).toBeUndefined();
+  const attributes = [...list.querySelectorAll('*')].flatMap((element) => [...element.attributes]);
+  expect(attributes.filter(({ name }) => name.startsWith('on'))).toEqual([]);
+  expect(attributes.filter(({ value }) => /^\s*javascript:/i.test(value))).toEqual([]);
+  hub.addAgentTextMessage('Still here', chat);
+  expect(lines().at(-1)).toBe('Still here');
+  expect(
+    list.querySelectorAll('.user, .inline-diff, .error-card, .chat-image, .raw-html-entry'),
+  ).toHaveLength(6);
+});
+
 test('a damaged item leaves the others, and an unreadable chat says why it is empty', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   fill(2);

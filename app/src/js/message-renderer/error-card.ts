@@ -2,8 +2,9 @@
 import type { ErrorCardOptions } from '../core/hub/timeline.ts';
 import type { Hub } from '../core/hub.ts';
 import type { Chat } from '../core/records.ts';
+import { formatPlainText } from '../message-formatter.ts';
 import { normalizeNoteLink } from '../models/status-pages.ts';
-import { el } from '../ui/dom.ts';
+import { el, fromMarkup } from '../ui/dom.ts';
 import { enhanceMessageLinks } from './links.ts';
 import { appendLive } from './message-list.ts';
 import { addToTimeline } from './timeline-writer.ts';
@@ -48,7 +49,7 @@ export function createErrorElement(
     el(
       'div',
       { class: 'message-content error-card' },
-      el('div', { class: 'error-text' }, error),
+      el('div', { class: 'error-text' }, fromMarkup(formatPlainText(error))),
       createNote(options),
     ),
   );
@@ -63,8 +64,9 @@ function createNote({ noteTitle, noteMessage, noteLink }: ErrorCardOptions): HTM
   return el(
     'div',
     { class: 'error-note' },
-    el('b', {}, noteTitle?.trim() || DEFAULT_NOTE_TITLE),
-    ` ${message}`,
+    el('b', {}, fromMarkup(formatPlainText(noteTitle?.trim() || DEFAULT_NOTE_TITLE))),
+    ' ',
+    fromMarkup(formatPlainText(message)),
     link && [' ', el('a', { href: link.href }, link.label)],
   );
 }

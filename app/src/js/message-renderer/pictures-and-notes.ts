@@ -1,7 +1,8 @@
 /** Pictures, notes and answered questions of a timeline. */
 import type { Hub } from '../core/hub.ts';
 import type { AskQuestionItem, ImageItem, RawHtmlItem } from '../core/records.ts';
-import { el } from '../ui/dom.ts';
+import { formatPlainText } from '../message-formatter.ts';
+import { el, fromMarkup } from '../ui/dom.ts';
 import { sanitizedFragment } from '../ui/sanitize.ts';
 
 export function createChatImageElement(app: Hub, item: ImageItem): HTMLElement {
@@ -43,7 +44,7 @@ export function createRawHtmlElement(item: RawHtmlItem): HTMLElement {
     el(
       'div',
       { class: `message-content raw-html-content ${subtype && `raw-html-${subtype}`}`.trim() },
-      hasMarkup ? sanitizedFragment(item.html ?? '') : String(item.text ?? ''),
+      hasMarkup ? sanitizedFragment(item.html ?? '') : fromMarkup(formatPlainText(String(item.text ?? ''))),
     ),
   );
 }

@@ -15,6 +15,7 @@ import {
   statusCommandsMatch,
 } from './command-text.ts';
 import { messageList } from './live-row.ts';
+import { firstOfLine } from './row-text.ts';
 
 const rawCommandOf = (chip: HTMLElement): string => chip.dataset.rawCommand ?? chip.textContent;
 
@@ -22,7 +23,7 @@ function renderCommand(chip: HTMLElement): void {
   const command = rawCommandOf(chip);
   chip.dataset.rawCommand = command;
   if (!chip.classList.contains('expanded')) {
-    chip.textContent = command;
+    chip.textContent = firstOfLine(command);
     return;
   }
   const isBlender = chip.closest('[data-step-group="blender"]') !== null;

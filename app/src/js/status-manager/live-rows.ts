@@ -23,7 +23,7 @@ import {
   markRowDone,
   messageList,
 } from './live-row.ts';
-import { renderScriptsStatus, updateStatusText } from './row-text.ts';
+import { firstOfLine, renderScriptsStatus, updateStatusText } from './row-text.ts';
 import { nextStatusId } from './status-ids.ts';
 import { findStatusItem, type ThinkingHeadlines } from './thinking-headlines.ts';
 import {
@@ -180,7 +180,7 @@ export class LiveRows {
     const past = toPastTense(row.dataset.label ?? '');
     const detail = collapseMultilineDetail(row.dataset.detail ?? '');
     const settled = describeSettledRow(row, text.textContent, past, detail);
-    if (!detail || !renderScriptsStatus(text, past, detail, chat)) text.textContent = settled;
+    if (!detail || !renderScriptsStatus(text, past, detail, chat)) text.textContent = firstOfLine(settled);
     refineSearchStepText(row);
 
     const item = chat && findStatusItem(chat, row.dataset.statusId);

@@ -1,5 +1,6 @@
 /** The text of an activity row, laid out by what it names. */
 
+import { cutText } from '../core/cut-text.ts';
 import type { Chat } from '../core/records.ts';
 import { getScriptIcon, inferScriptTypeFromPath } from '../core/script-kinds.ts';
 import { el, fromMarkup } from '../ui/dom.ts';
@@ -15,8 +16,14 @@ const FLIP_CLEANUP_MS = 300;
 
 type ChatScripts = Pick<Chat, 'scriptTypes'> | null;
 
-const prefix = (label: string) => el('span', { class: 'status-prefix' }, label);
-const plain = (text: string) => el('span', { class: 'status-plain' }, text);
+/** A row is one line. Nobody sees more of it, and to lay out a megabyte takes seconds. */
+const MAX_SHOWN_LENGTH = 1000;
+
+export const firstOfLine = (text: string): string => cutText(text, MAX_SHOWN_LENGTH);
+
+const prefix = (label: string) => el('span', { class: 'status-prefix' }, firstOfLine(label));
+const plain = (text: string) => el('span', { class: 'status-plain' }, firstOfLine(text));
+const code = (text: string) => el('code', {}, firstOfLine(text));
 
 function scriptIcon(path: string, chat: ChatScripts): DocumentFragment {
   const types = chat?.scriptTypes;
@@ -30,8 +37,7 @@ export function searchInScriptNodes(
   { query, path }: SearchInScript,
   chat: ChatScripts,
 ): (Node | string)[] {
-  const code = el('code', {}, query);
-  return [prefix(label), ' ', code, ' ', plain('in'), ' ', scriptIcon(path, chat), ' ', plain(path)];
+  return [prefix(label), ' ', code(query), ' ', plain('in'), ' ', scriptIcon(path, chat), ' ', plain(path)];
 }
 
 /** Read L10-40 [icon] game.Path • [icon] game.Other */
@@ -77,13 +83,14 @@ export function updateStatusText(text: HTMLElement, label: string, detail: strin
   const line = collapseMultilineDetail(detail);
   if (!line) text.replaceChildren(...bareLabelNodes(label));
   else if (renderScriptsStatus(text, label, line, chat)) return;
-  else if (label.includes('Searching')) text.replaceChildren(prefix(label), ' ', el('code', {}, line));
+  else if (label.includes('Searching')) text.replaceChildren(prefix(label), ' ', code(line));
   else updateStatusWithFlip(text, label, line);
 }
 
 /** The new detail rolls in from above while the old one rolls out. */
 export function updateStatusWithFlip(text: HTMLElement, label: string, detail: string): void {
-  const incoming = el('span', { class: 'status-detail flip-in' }, detail);
+  const shown = firstOfLine(detail);
+  const incoming = el('span', { class: 'status-detail flip-in' }, shown);
   const wrapper = text.querySelector('.status-detail-wrapper');
   if (!wrapper) {
     const around = el('span', { class: 'status-detail-wrapper' }, incoming);
@@ -91,7 +98,7 @@ export function updateStatusWithFlip(text: HTMLElement, label: string, detail: s
     return;
   }
   const outgoing = wrapper.querySelector('.status-detail:not(.flip-out)');
-  if (outgoing?.textContent.trim() === detail.trim()) return;
+  if (outgoing?.textContent.trim() === shown.trim()) return;
   if (outgoing && matchMedia('(prefers-reduced-motion: reduce)').matches) {
     outgoing.remove();
     incoming.classList.remove('flip-in');
