@@ -12,9 +12,8 @@ import { setUpOrExit } from './setup.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 const ROUNDS = 5;
-/** Long after everything has been painted: what reads the times must not take part in them. */
+/** By then everything has been painted, as a rule: what reads the times must not take part in them. */
 const SETTLE_MS = 3000;
-const FIRST_PAINT = 'performance.timeOrigin + performance.getEntriesByName("first-paint")[0].startTime';
 
 setUpOrExit();
 const { build } = await import('./build.mjs');
@@ -24,6 +23,12 @@ await build();
 
 /** @param {number[]} values */
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+
+/** When the page first showed something, in epoch milliseconds. @param {import('puppeteer-core').Page} page */
+async function firstPaintOf(page) {
+  const time = 'performance.timeOrigin + performance.getEntriesByName("first-paint")[0]?.startTime';
+  return Number(await (await page.waitForFunction(time, { polling: 500 })).jsonValue());
+}
 
 /** @returns {Promise<Row>} */
 async function benchStart() {
@@ -44,7 +49,7 @@ async function benchStart() {
       env: { QUORVEX_OFFSCREEN: offScreen },
     });
     await delay(SETTLE_MS);
-    const painted = Number(await (await application.page()).evaluate(FIRST_PAINT));
+    const painted = await firstPaintOf(await application.page());
     application.host.kill('SIGTERM');
     await application.ended;
     return painted - started;
@@ -64,7 +69,8 @@ async function benchStart() {
     });
     await delay(SETTLE_MS);
     const [window] = await browser.pages();
-    const painted = Number(await window?.evaluate(FIRST_PAINT));
+    if (!window) throw new Error('The browser has opened no window');
+    const painted = await firstPaintOf(window);
     await browser.close();
     return painted - started;
   }
