@@ -22,7 +22,7 @@ export async function openSecrets(): Promise<SecretsApi> {
       if (result?.success === false) throw new Error(result.error);
       return result !== undefined;
     } catch (error) {
-      console.error(`[SECRETS] Could not store ${name}:`, error);
+      console.error('[SECRETS] Could not store a secret:', error);
       return false;
     }
   }
