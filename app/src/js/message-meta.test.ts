@@ -98,6 +98,10 @@ test.each([
     { isBranch: true, title: 'Lobby' },
   ],
   [
+    { title: 'The lobby of the (br...', createdAt: 5 },
+    { isBranch: true, title: 'The lobby of the' },
+  ],
+  [
     { title: 'Lobby (branch)', createdAt: 1 },
     { isBranch: false, title: 'Lobby (branch)' },
   ],

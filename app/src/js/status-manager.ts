@@ -37,7 +37,7 @@ export class StatusManager implements StatusManagerApi {
 
   hide(): void {
     this.liveRows.finishAll();
-    this.fallback.schedule();
+    this.fallback.scheduleProcessingFallback();
   }
 
   saveToChat(chatId: string, label: string, detail = '', command = ''): void {
@@ -115,7 +115,7 @@ export class StatusManager implements StatusManagerApi {
   }
 
   getTurnCreditsMode(chatId: string): boolean | null {
-    return this.costs.getManagedRoute(chatId);
+    return this.costs.getTurnCreditsMode(chatId);
   }
 
   // The 3D previews of Blender work are still to come.

@@ -118,8 +118,13 @@ export function createDiffCard(diff: DiffContent, { expanded, openScript }: Diff
   return card;
 }
 
-function createFileName({ path, isLocal }: DiffContent, open: (event: Event) => void): HTMLElement {
-  const name = isLocal ? path.replaceAll('\\', '/') : truncateMiddle(path, MAX_NAME_LENGTH);
+function getDisplayName({ path, isLocal }: DiffContent): string {
+  return isLocal ? path.replaceAll('\\', '/') : truncateMiddle(path, MAX_NAME_LENGTH);
+}
+
+function createFileName(diff: DiffContent, open: (event: Event) => void): HTMLElement {
+  const { path } = diff;
+  const name = getDisplayName(diff);
   if (!path) return el('span', { class: 'inline-diff-filename' }, name);
   return el(
     'button',

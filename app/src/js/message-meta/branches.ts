@@ -3,6 +3,9 @@ import type { Chat } from '../core/records.ts';
 
 export const BRANCH_TITLE_SUFFIX = ' (branch)';
 
+/** What the length limit of titles left of it. */
+const CUT_BRANCH_TITLE_SUFFIX = ' (br...';
+
 export interface BranchLabel {
   isBranch: boolean;
   title: string;
@@ -16,10 +19,9 @@ export function getChatBranchLabel(
   chat: Pick<Chat, 'title' | 'branchedFrom' | 'timeline' | 'createdAt'>,
 ): BranchLabel {
   const title = typeof chat.title === 'string' ? chat.title.trim() : '';
-  if (!chat.branchedFrom && !(isBranchTitle(title) && holdsOlderHistory(chat)))
-    return { isBranch: false, title };
-  const shown = isBranchTitle(title) ? title.slice(0, -BRANCH_TITLE_SUFFIX.length).trim() : title;
-  return { isBranch: true, title: shown };
+  const suffix = [BRANCH_TITLE_SUFFIX, CUT_BRANCH_TITLE_SUFFIX].find((ending) => title.endsWith(ending));
+  if (!chat.branchedFrom && !(suffix && holdsOlderHistory(chat))) return { isBranch: false, title };
+  return { isBranch: true, title: title.slice(0, title.length - (suffix?.length ?? 0)).trim() };
 }
 
 /** The first branches were plain copies: their history is older than they are. */

@@ -60,6 +60,7 @@ export function renderTimeline(app: Hub, window: TimelineWindow, options: Render
   }
   const timeline = ensureTimelineForChat(chat);
   app.messageRenderer.updateChatWelcome(!timeline.some(isContent));
+  logPlaytests(timeline);
   const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
   const drawing = new Drawing(app, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createChunkLoaderElement());
@@ -70,6 +71,13 @@ export function renderTimeline(app: Hub, window: TimelineWindow, options: Render
   applyScrollBehavior(options);
   window.scheduleFillViewport();
   app.planModeManager.syncComposerDock();
+}
+
+function logPlaytests(timeline: readonly TimelineItem[]): void {
+  const playtests = timeline.filter((item) => item.type === 'playtest');
+  if (playtests.length === 0) return;
+  const scriptCounts = playtests.map(({ id, scripts }) => `${id}: ${scripts?.length ?? 0} scripts`);
+  console.log('[RENDER] Timeline has', playtests.length, 'playtest items:', scriptCounts);
 }
 
 /** The work that has just finished, unless a new message follows it already. */

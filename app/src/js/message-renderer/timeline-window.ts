@@ -26,11 +26,11 @@ export function getTimelineStartIndex(stored: number | undefined, length: number
 }
 
 export class TimelineWindow {
-  private readonly starts = new Map<string, number>();
+  private readonly timelineStartByChat = new Map<string, number>();
   private lastRenderedChatId: string | null = null;
-  private scroller: HTMLElement | null = null;
+  private messagesScrollEl: HTMLElement | null = null;
   private sizeObserver: ResizeObserver | null = null;
-  private fillScheduled = false;
+  private fillViewportPending = false;
 
   constructor(private readonly app: Hub) {}
 
@@ -38,20 +38,23 @@ export class TimelineWindow {
   open(chatId: string, length: number, reset: boolean): number {
     const isOther = chatId !== this.lastRenderedChatId;
     this.lastRenderedChatId = chatId;
-    const start = getTimelineStartIndex(isOther || reset ? undefined : this.starts.get(chatId), length);
-    this.starts.set(chatId, start);
+    const start = getTimelineStartIndex(
+      isOther || reset ? undefined : this.timelineStartByChat.get(chatId),
+      length,
+    );
+    this.timelineStartByChat.set(chatId, start);
     return start;
   }
 
   /** Listens to the scroll box that the page has now. */
   attachMessagesScrollHandler(): void {
     const scroller = getChatMessagesScroller();
-    if (!scroller || scroller === this.scroller) return;
-    this.scroller?.removeEventListener('scroll', this.handleMessagesScroll);
-    this.scroller?.removeEventListener('wheel', this.handleMessagesWheel);
-    this.scroller?.removeEventListener('load', this.followLoadedPicture, { capture: true });
+    if (!scroller || scroller === this.messagesScrollEl) return;
+    this.messagesScrollEl?.removeEventListener('scroll', this.handleMessagesScroll);
+    this.messagesScrollEl?.removeEventListener('wheel', this.handleMessagesWheel);
+    this.messagesScrollEl?.removeEventListener('load', this.followLoadedPicture, { capture: true });
     this.sizeObserver?.disconnect();
-    this.scroller = scroller;
+    this.messagesScrollEl = scroller;
     scroller.addEventListener('scroll', this.handleMessagesScroll, { passive: true });
     scroller.addEventListener('wheel', this.handleMessagesWheel, { passive: true });
     scroller.addEventListener('load', this.followLoadedPicture, { capture: true });
@@ -62,12 +65,12 @@ export class TimelineWindow {
 
   /** Loads until the list overflows: many items may draw to nothing, or fold into one line. */
   scheduleFillViewport(): void {
-    if (this.fillScheduled) return;
-    this.fillScheduled = true;
+    if (this.fillViewportPending) return;
+    this.fillViewportPending = true;
     requestAnimationFrame(() => {
-      this.fillScheduled = false;
+      this.fillViewportPending = false;
       const isCurrent = this.app.store.get('activeChatId') === this.lastRenderedChatId;
-      if (isCurrent && this.scroller?.clientHeight) this.handleMessagesScroll();
+      if (isCurrent && this.messagesScrollEl?.clientHeight) this.handleMessagesScroll();
     });
   }
 
@@ -109,36 +112,36 @@ export class TimelineWindow {
   }
 
   private get start(): number {
-    return this.starts.get(this.app.store.get('activeChatId') ?? '') ?? 0;
+    return this.timelineStartByChat.get(this.app.store.get('activeChatId') ?? '') ?? 0;
   }
 
   private moveStartTo(index: number, length: number): void {
     const chatId = this.app.store.get('activeChatId');
     const start = index >= 0 ? index : Math.max(0, length - TIMELINE_LIVE_MOUNTED_CAP);
-    if (chatId && start > this.start) this.starts.set(chatId, start);
+    if (chatId && start > this.start) this.timelineStartByChat.set(chatId, start);
   }
 
   /** Only now does it have its height. */
   private readonly followLoadedPicture = (): void => scrollChatMessagesToEnd();
 
   private readonly handleMessagesScroll = (): void => {
-    const { scroller, start } = this;
+    const { messagesScrollEl: scroller, start } = this;
     if (scroller && start > 0 && scroller.scrollTop <= TIMELINE_LOAD_TRIGGER_PX) this.loadOlderChunk();
   };
 
   /** A box that doesn't overflow never scrolls; the wheel is then the only sign. */
   private readonly handleMessagesWheel = (event: WheelEvent): void => {
-    const { scroller } = this;
+    const scroller = this.messagesScrollEl;
     if (!scroller || event.deltaY >= 0 || scroller.scrollHeight > scroller.clientHeight + 1) return;
     if (!scrollsInside(event.target, scroller)) this.handleMessagesScroll();
   };
 
   private loadOlderChunk(): void {
-    const { scroller, start } = this;
+    const { messagesScrollEl: scroller, start } = this;
     const chat = this.app.store.getActiveChat();
     if (!chat?.timeline || !scroller || start === 0) return;
     const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
-    this.starts.set(chat.id, Math.max(0, start - TIMELINE_LOAD_CHUNK_SIZE));
+    this.timelineStartByChat.set(chat.id, Math.max(0, start - TIMELINE_LOAD_CHUNK_SIZE));
     this.app.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
   }
 }

@@ -65,7 +65,8 @@ export function enforceDiffRollbackCap(chat: Pick<Chat, 'diffs'>, cap = DIFF_ROL
   while (diffs.length - evicted > cap) {
     const turn = diffs[evicted]?.chatMessageIndex;
     const next = diffs.findIndex((entry, index) => index > evicted && entry.chatMessageIndex !== turn);
-    if (next < 0) break;
+    // Without a number nobody knows where the turn ends.
+    if (next < 0 || Number.isNaN(turn)) break;
     evicted = next;
   }
   if (evicted === 0) return false;

@@ -96,6 +96,7 @@ export class LiveRows {
     const chat = this.app.store.getActiveChat();
     const mirrored = normalizeScriptMirrorStatus(hintLabel, hintDetail);
     const detail = mapPathToGamePath(mirrored.detail, chat);
+    if (detail !== mirrored.detail) console.log('[PATH MAPPING]', mirrored.detail, 'is', detail);
     const label = normalizeScriptStatusLabel(mirrored.label, detail, chat);
     const isVague = !detail && !command && isVagueActivityStatusText(label);
     const group = isVague ? null : matchStepGroupKind(joinStatusText(label, detail));

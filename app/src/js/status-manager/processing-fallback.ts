@@ -12,35 +12,35 @@ const NEAR_END_PX = 80;
 export class ProcessingFallback {
   /** One for all chats: only the one on screen has rows. */
   private timer: number | null = null;
-  private readonly lastFrameAt = new Map<string, number>();
+  private readonly streamActivityAt = new Map<string, number>();
 
   constructor(private readonly app: Hub) {}
 
   noteStreamActivity(chatId: string): void {
-    if (chatId) this.lastFrameAt.set(chatId, Date.now());
+    if (chatId) this.streamActivityAt.set(chatId, Date.now());
   }
 
-  schedule(delay = AFTER_ROW_MS): void {
+  scheduleProcessingFallback(delay = AFTER_ROW_MS): void {
     if (this.timer !== null) clearTimeout(this.timer);
     this.timer = null;
     const chatId = this.app.store.get('activeChatId');
     if (!chatId) return;
     this.timer = window.setTimeout(() => {
       this.timer = null;
-      this.ensure(chatId);
+      this.ensureProcessingFallback(chatId);
     }, delay);
   }
 
-  private ensure(chatId: string): void {
+  private ensureProcessingFallback(chatId: string): void {
     const { app } = this;
     const isWaitedFor =
       app.store.get('activeChatId') === chatId &&
       app.store.isChatProcessing(chatId) &&
       !app.isPlaytestActive();
     if (!isWaitedFor) return;
-    const silence = Date.now() - (this.lastFrameAt.get(chatId) ?? 0);
+    const silence = Date.now() - (this.streamActivityAt.get(chatId) ?? 0);
     if (silence < MIN_SILENCE_MS) {
-      this.schedule(MIN_SILENCE_MS - silence);
+      this.scheduleProcessingFallback(MIN_SILENCE_MS - silence);
       return;
     }
     const list = messageList();

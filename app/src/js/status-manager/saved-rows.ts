@@ -34,7 +34,7 @@ export class SavedRows {
     // Without a spinner to feed it would only be noise later.
     if (!detail && !command && isVagueActivityStatusText(label)) return;
     // Before the new step, so that it can't land after it.
-    this.headlines.finalizeInChat(chatId);
+    this.headlines.finalizePendingThinkingHeadlineInChat(chatId);
 
     const text = joinStatusText(label, detail);
     const timeline = this.timelineOf(chat);

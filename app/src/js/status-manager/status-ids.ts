@@ -1,7 +1,7 @@
-let sequence = 0;
+let statusIdSeq = 0;
 
 /** Several rows can begin in one millisecond. */
 export function nextStatusId(): string {
-  sequence += 1;
-  return `status-${Date.now()}-${sequence}`;
+  statusIdSeq += 1;
+  return `status-${Date.now()}-${statusIdSeq}`;
 }

@@ -25,7 +25,7 @@ interface HeadlineState {
 }
 
 export class ThinkingHeadlines {
-  private readonly states = new Map<string, HeadlineState>();
+  private readonly thinkingHeadlineUpdates = new Map<string, HeadlineState>();
 
   constructor(private readonly app: Hub) {}
 
@@ -50,7 +50,7 @@ export class ThinkingHeadlines {
 
   /** Shows what waits. False when nothing did, or when it has to go on waiting. */
   flush(chatId: string): boolean {
-    const state = this.states.get(chatId);
+    const state = this.thinkingHeadlineUpdates.get(chatId);
     if (!state?.pending) return false;
     const chat = this.app.store.getChatById(chatId);
     if (!chat) {
@@ -68,14 +68,14 @@ export class ThinkingHeadlines {
 
   clear(chatId: string, { flush = false } = {}): void {
     if (flush) this.flush(chatId);
-    const state = this.states.get(chatId);
+    const state = this.thinkingHeadlineUpdates.get(chatId);
     if (state) this.stopTimer(state);
-    this.states.delete(chatId);
+    this.thinkingHeadlineUpdates.delete(chatId);
   }
 
   /** Before the next step of a chat that isn't on screen. */
-  finalizeInChat(chatId: string): void {
-    const state = this.states.get(chatId);
+  finalizePendingThinkingHeadlineInChat(chatId: string): void {
+    const state = this.thinkingHeadlineUpdates.get(chatId);
     if (!state) return;
     this.flush(chatId);
     const timeline = this.app.store.getChatById(chatId)?.timeline ?? [];
@@ -104,11 +104,11 @@ export class ThinkingHeadlines {
   }
 
   private stateFor(chatId: string, itemId: string): HeadlineState {
-    const known = this.states.get(chatId);
+    const known = this.thinkingHeadlineUpdates.get(chatId);
     if (known?.itemId === itemId) return known;
     if (known) this.stopTimer(known);
     const state: HeadlineState = { itemId, applied: '', pending: '', timer: null, lastAppliedAt: 0 };
-    this.states.set(chatId, state);
+    this.thinkingHeadlineUpdates.set(chatId, state);
     return state;
   }
 

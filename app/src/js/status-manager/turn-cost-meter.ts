@@ -2,33 +2,35 @@
 import type { TurnCostMeta } from '../core/records.ts';
 
 export class TurnCostMeter {
-  private readonly sums = new Map<string, number>();
-  private readonly metas = new Map<string, TurnCostMeta>();
+  private readonly turnActionCostByChat = new Map<string, number>();
+  private readonly turnActionCostMetaByChat = new Map<string, TurnCostMeta>();
   /** The route that the turn was sent on; outlives the cost, because a turn's end still asks for it. */
-  private readonly managedRoutes = new Map<string, boolean>();
+  private readonly turnCreditsModeByChat = new Map<string, boolean>();
 
   begin(chatId: string, meta: TurnCostMeta | null): void {
     if (!chatId) return;
     this.reset(chatId);
-    this.managedRoutes.delete(chatId);
+    this.turnCreditsModeByChat.delete(chatId);
     if (!meta) return;
-    this.metas.set(chatId, { ...meta });
-    if (typeof meta.useQuorvexCredits === 'boolean') this.managedRoutes.set(chatId, meta.useQuorvexCredits);
+    this.turnActionCostMetaByChat.set(chatId, { ...meta });
+    if (typeof meta.useQuorvexCredits === 'boolean')
+      this.turnCreditsModeByChat.set(chatId, meta.useQuorvexCredits);
   }
 
   reset(chatId: string): void {
     if (!chatId) return;
-    this.sums.set(chatId, 0);
-    this.metas.delete(chatId);
+    this.turnActionCostByChat.set(chatId, 0);
+    this.turnActionCostMetaByChat.delete(chatId);
   }
 
   cancel(chatId: string): void {
-    this.sums.delete(chatId);
-    this.metas.delete(chatId);
+    this.turnActionCostByChat.delete(chatId);
+    this.turnActionCostMetaByChat.delete(chatId);
   }
 
   ensureMeta(chatId: string, meta: TurnCostMeta): void {
-    if (chatId && !this.metas.has(chatId)) this.metas.set(chatId, { ...meta });
+    if (chatId && !this.turnActionCostMetaByChat.has(chatId))
+      this.turnActionCostMetaByChat.set(chatId, { ...meta });
   }
 
   /** Gives the new sum. */
@@ -37,7 +39,7 @@ export class TurnCostMeter {
     const delta = Number(charge);
     if (!chatId || !Number.isFinite(delta) || delta === 0) return sum;
     const total = Math.max(0, sum + delta);
-    this.sums.set(chatId, total);
+    this.turnActionCostByChat.set(chatId, total);
     return total;
   }
 
@@ -50,14 +52,14 @@ export class TurnCostMeter {
   }
 
   get(chatId: string): number {
-    return this.sums.get(chatId) ?? 0;
+    return this.turnActionCostByChat.get(chatId) ?? 0;
   }
 
   getMeta(chatId: string): TurnCostMeta | null {
-    return this.metas.get(chatId) ?? null;
+    return this.turnActionCostMetaByChat.get(chatId) ?? null;
   }
 
-  getManagedRoute(chatId: string): boolean | null {
-    return this.managedRoutes.get(chatId) ?? null;
+  getTurnCreditsMode(chatId: string): boolean | null {
+    return this.turnCreditsModeByChat.get(chatId) ?? null;
   }
 }
