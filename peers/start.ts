@@ -2,12 +2,12 @@
  * Brings up everything around the application but the helper, which the host starts itself, and answers the addresses as
  * the one record that host, page and helper share (`QUORVEX_SERVICES`).
  */
-import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { type ServiceSettings, SHIPPED_SERVICES } from '../app/src/js/core/service-settings.ts';
 import { type Certificate, createCertificate } from './certificate.ts';
 import { installStub, isInstalled } from './shared/cli-stubs.ts';
 import type { Fault } from './shared/faults.ts';
+import { findFreePort } from './shared/free-port.ts';
 import { type Routes, type RunningService, serve } from './shared/http.ts';
 import { ensureStudioGame } from './shared/studio-game.ts';
 import { Accounts } from './site/accounts.ts';
@@ -51,14 +51,6 @@ export interface RunningPeers {
   /** A key of a new account. */
   createAccount(): Promise<string>;
   close(): Promise<void>;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return address && typeof address === 'object' ? address.port : 0;
 }
 
 export async function startPeers(options: PeerOptions): Promise<RunningPeers> {
@@ -139,7 +131,7 @@ export async function startPeers(options: PeerOptions): Promise<RunningPeers> {
         siteFallback: originOf('testSiteFallback'),
         app: originOf('testApp'),
       },
-      helperPort: options.helperPort ?? (await freePort()),
+      helperPort: options.helperPort ?? (await findFreePort()),
       claudeInstallScript: `${originOf('claude')}/install.ps1`,
       claudeDownloadBase: `${originOf('claude')}${CLAUDE_RELEASES}`,
       githubApi: originOf('github'),

@@ -10,6 +10,7 @@ import type { Hub } from '../app/src/js/core/hub.ts';
 import { store } from '../app/src/js/state-store.ts';
 import { WebSocketManager } from '../app/src/js/websocket.ts';
 import { type RunningHelper, startHelper } from '../peers/helper/helper.ts';
+import { findFreePort } from '../peers/shared/free-port.ts';
 
 let userData = '';
 let helper: RunningHelper;
@@ -59,7 +60,7 @@ beforeAll(async () => {
 
 beforeEach(async () => {
   vi.clearAllMocks();
-  helper = await start(0);
+  helper = await start(await findFreePort());
   link = new WebSocketManager(createHub(helper.port));
   link.baseBackoffMs = 20;
   link.openTimeoutMs = 200;

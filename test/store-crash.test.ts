@@ -1,12 +1,12 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import * as esbuild from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findFreePort } from '../peers/shared/free-port.ts';
 import type { StoreReport } from './store-crash-page.ts';
 
 const ROUNDS = 9;
@@ -30,11 +30,7 @@ beforeAll(async () => {
       js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
     },
   });
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  port = address && typeof address === 'object' ? address.port : 0;
-  await new Promise((resolve) => server.close(resolve));
+  port = await findFreePort();
 });
 
 afterAll(async () => {

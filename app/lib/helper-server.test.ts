@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { findFreePort } from './fixtures/free-port.ts';
+import { findFreePort } from '../../peers/shared/free-port.ts';
 import {
   computeBackoffDelay,
   getWsUrl,

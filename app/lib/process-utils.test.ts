@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { findFreePort } from './fixtures/free-port.ts';
+import { findFreePort } from '../../peers/shared/free-port.ts';
 import { findListener, handleExistingInstance } from './process-utils.ts';
 
 const KILL = { response: 0 };

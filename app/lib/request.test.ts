@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createCertificate } from '../../peers/certificate.ts';
-import { findFreePort } from './fixtures/free-port.ts';
+import { findFreePort } from '../../peers/shared/free-port.ts';
 import { type LocalServer, serve } from './fixtures/local-server.ts';
 import { isPassingFailure, REDIRECT_STATUSES, requestFile, requestText } from './request.ts';
 
