@@ -4,15 +4,21 @@ import { errorMessage, parseJson } from '../shared/values.ts';
 import { startHelper } from './helper.ts';
 import { BREACH, readSwitchFile } from './switches.ts';
 
+const HOST_CHECK_MS = 1000;
+
 async function main(): Promise<void> {
   const { PORT, QUORVEX_EDGE_URL, QUORVEX_USERDATA, QUORVEX_SERVICES, QUORVEX_HELPER_SWITCHES } = process.env;
   const switches = () => readSwitchFile(QUORVEX_HELPER_SWITCHES);
   const { exitBeforeReady, exitAfterMs } = switches();
   if (exitBeforeReady !== undefined) process.exit(exitBeforeReady);
 
-  process.on('SIGTERM', () => {
+  const end = () => {
     if (!switches().ignoreTermination) process.exit(0);
-  });
+  };
+  process.on('SIGTERM', end);
+  // A host that was killed can't end its helper, which would then keep the port from the next one.
+  const host = process.ppid;
+  setInterval(() => process.ppid !== host && end(), HOST_CHECK_MS).unref();
   if (!QUORVEX_USERDATA) throw new Error('QUORVEX_USERDATA names no folder.');
 
   const services = readServiceSettings(parseJson(QUORVEX_SERVICES ?? ''));
