@@ -216,6 +216,9 @@ test('a long chat opens at its end and brings in older messages without moving w
   expect(list.firstElementChild?.textContent).toBe('Scroll up to load earlier messages');
   expect(list.querySelector('.user')).toHaveProperty('dataset.messageIndex', '140');
   expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+  scroller.style.height = '300px';
+  await frames(3);
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
 
   scroller.scrollTop = 90;
   const read = list.children[3];

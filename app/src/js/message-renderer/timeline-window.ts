@@ -58,8 +58,12 @@ export class TimelineWindow {
     scroller.addEventListener('scroll', this.handleMessagesScroll, { passive: true });
     scroller.addEventListener('wheel', this.handleMessagesWheel, { passive: true });
     scroller.addEventListener('load', this.followLoadedPicture, { capture: true });
-    // The view may have been hidden, or has grown.
-    this.sizeObserver = new ResizeObserver(() => this.scheduleFillViewport());
+    this.sizeObserver = new ResizeObserver(() => {
+      // A smaller window must not hide the end from who reads it.
+      scrollChatMessagesToEnd();
+      // The view may have been hidden, or has grown.
+      this.scheduleFillViewport();
+    });
     this.sizeObserver.observe(scroller);
   }
 
@@ -167,8 +171,9 @@ function findFirstDrawnIndex(
       ? [element]
       : [...element.querySelectorAll(TIMELINE_TAGGED_SELECTOR)];
     const ids = new Set(tagged.map(readItemId));
-    const index = timeline.findIndex((item, position) => position >= from && ids.has(item.id));
-    if (index >= 0) return index;
+    for (let index = from; index < timeline.length; index += 1) {
+      if (ids.has(timeline[index]?.id)) return index;
+    }
   }
   return -1;
 }
