@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { autoResizeTextarea } from './auto-resize.ts';
 import {
   isChatScrollPinnedToBottom,
+  keepChatAtEnd,
   scrollChatMessagesToEnd,
   scrollChatMessagesToEndNow,
 } from './chat-scroll.ts';
@@ -61,6 +62,15 @@ test.each([
   await scrollUp(pixels);
   scrollChatMessagesToEnd({ force });
   await nextFrame();
+  expect(distance()).toBe(expected);
+});
+
+test.each([
+  ['at its end stays there', 0, 0],
+  ['with something opened above its end stays where it is', 500, 540],
+])('a chat %s when its room changes', (_, opened, expected) => {
+  addMessage(opened);
+  keepChatAtEnd(() => addMessage(40));
   expect(distance()).toBe(expected);
 });
 

@@ -18,9 +18,13 @@ export function getChatMessagesScroller(): HTMLElement | null {
   return document.getElementById('chat-messages-scroll');
 }
 
+function measureDistance({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number {
+  return scrollHeight - scrollTop - clientHeight;
+}
+
 function measure(scroller: HTMLElement): void {
   measuredPosition = scroller.scrollTop;
-  distanceFromEnd = scroller.scrollHeight - measuredPosition - scroller.clientHeight;
+  distanceFromEnd = measureDistance(scroller);
   // The browser keeps what is read in place when something above it changes. At the end that is our task: its scrolling
   // would pass for the user's.
   scroller.style.overflowAnchor = isPinned() ? 'none' : 'auto';
@@ -87,4 +91,15 @@ export function scrollChatMessagesToEndNow(): void {
   if (!scroller) return;
   track(scroller);
   scrollToEnd(scroller);
+}
+
+/**
+ * For a change of the room that the chat has. Something may have been opened since the user last scrolled, so what counts
+ * is where the chat really is.
+ */
+export function keepChatAtEnd(change: () => void): void {
+  const scroller = getChatMessagesScroller();
+  const wasAtEnd = scroller !== null && measureDistance(scroller) <= SCROLL_PIN_THRESHOLD_PX;
+  change();
+  if (wasAtEnd) scrollToEnd(scroller);
 }

@@ -1,7 +1,7 @@
 import type { SidebarApi } from '../core/hub/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { getRaw, KEYS, set } from '../core/storage.ts';
-import { scrollChatMessagesToEnd } from './chat-scroll.ts';
+import { keepChatAtEnd } from './chat-scroll.ts';
 import { byId, findById } from './dom.ts';
 
 const NARROW_WINDOW = '(max-width: 700px)';
@@ -86,8 +86,9 @@ export class Sidebar implements SidebarApi {
       const height = findById('chat-main-column')?.getBoundingClientRect().height;
       if (height === undefined) return;
       const clearance = Math.max(MIN_COMPOSER_CLEARANCE_PX, Math.ceil(height));
-      findById('chat-view')?.style.setProperty('--chat-floating-composer-clearance', `${clearance}px`);
-      scrollChatMessagesToEnd();
+      keepChatAtEnd(() => {
+        findById('chat-view')?.style.setProperty('--chat-floating-composer-clearance', `${clearance}px`);
+      });
     });
   }
 
