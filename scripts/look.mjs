@@ -1,8 +1,9 @@
 // `npm run look [state …]`: pictures of the main screens in `look/`, for whoever changes how things look.
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { LOOK_TURNS } from './look-turns.mjs';
 import { setUpOrExit } from './setup.mjs';
 
 const FOLDER = resolve(import.meta.dirname, '..', 'look');
@@ -26,6 +27,25 @@ const waitForSendButton = (page, title) =>
 async function showConversation(page) {
   await ask(page, 'Add a coin counter above the lanterns');
   await waitForSendButton(page, 'Send message');
+}
+
+/** A turn in the middle of its work. @param {Page} page */
+async function showRunningTurn(page) {
+  await ask(page, 'Stage 7 has to remember its checkpoint');
+  await page.waitForFunction(`document.getElementById('messages').innerText.includes('GemBurst')`);
+}
+
+/** Everything that has no end, with the finished work open. @param {Page} page */
+async function showLongTexts(page) {
+  await ask(page, 'Use the longest names that anyone has ever given to a script');
+  await waitForSendButton(page, 'Send message');
+  await page.click('.turn-work-header');
+}
+
+/** @param {Page} page */
+async function showError(page) {
+  await ask(page, 'Try something that fails');
+  await page.waitForSelector('.error-card');
 }
 
 /** A window that lets a colourful desktop through. @param {Page} page */
@@ -52,6 +72,11 @@ const STATES = {
   'new-chat': { show: (page) => page.click('#btn-new-chat') },
   conversation: { show: showConversation },
   'conversation-small': { size: SMALLEST_WINDOW, show: showConversation },
+  turn: { show: showRunningTurn },
+  'turn-small': { size: SMALLEST_WINDOW, show: showRunningTurn },
+  'long-texts': { show: showLongTexts },
+  'long-texts-small': { size: SMALLEST_WINDOW, show: showLongTexts },
+  error: { show: showError },
   backdrop: { show: showBackdrop },
   settings: { show: (page) => page.click('#btn-settings') },
   'settings-appearance': { show: showAppearance },
@@ -73,11 +98,13 @@ const { startPeers } = createRequire(import.meta.url)('../build/peers/start.cjs'
 
 const wanted = process.argv.slice(2);
 const userData = await mkdtemp(join(tmpdir(), 'quorvex-look-'));
+const switches = join(userData, 'switches.json');
+await writeFile(switches, JSON.stringify({ turns: LOOK_TURNS }));
 const peers = await startPeers({ userData });
 const application = startApplication({
   userData,
   services: peers.services,
-  env: { QUORVEX_DEV_ACCOUNT_KEY: peers.accountKey },
+  env: { QUORVEX_DEV_ACCOUNT_KEY: peers.accountKey, QUORVEX_HELPER_SWITCHES: switches },
 });
 const page = await application.page();
 // Nothing is caught halfway.

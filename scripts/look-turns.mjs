@@ -1,0 +1,95 @@
+// Turns that `npm run look` has the helper play, for what its own agent seldom brings about.
+
+/** @typedef {import('../peers/helper/switches.ts').TurnScript} TurnScript */
+
+/** @param {string} text */
+const say = (text) => ({ send: { type: 'agent_text', content: { text } } });
+
+/** @param {string} label @param {string} [detail] @param {string} [command] */
+const hint = (label, detail = '', command = '') => ({
+  send: { type: 'working_hint', content: { label, detail, command } },
+});
+
+/** @param {string} text */
+const think = (text) => ({
+  send: { type: 'thinking', content: { item_id: 'thought', text, completed: true } },
+});
+
+/** @param {string} path @param {string} scriptType */
+const edit = (path, scriptType) => ({
+  send: {
+    type: 'script_diff',
+    path,
+    scriptType,
+    originalContent: 'before',
+    editedContent: 'after',
+    chatMessageIndex: 0,
+    diff: [
+      { type: 'context', lineNum: 18, content: 'local function onTouched(player, stage)' },
+      { type: 'removed', lineNum: 19, content: '\tplayer:SetAttribute("Stage", stage)' },
+      { type: 'added', lineNum: 19, content: '\tlocal best = math.max(stage, Progress.get(player))' },
+      { type: 'added', lineNum: 20, content: '\tProgress.set(player, best)' },
+      { type: 'context', lineNum: 22, content: 'end' },
+      { type: 'separator' },
+      { type: 'removed', lineNum: 42, content: '\tplayer.RespawnLocation = pads[1]' },
+      { type: 'added', lineNum: 42, content: '\tplayer.RespawnLocation = pads[Progress.get(player)]' },
+    ],
+  },
+});
+
+const COMMAND = `for _, part in workspace.Stages:GetDescendants() do
+	if part.Name == "Pad" then print(part:GetFullName()) end
+end`;
+
+const work = [
+  think('**Where the spawn is set**\n\nThe first pad wins every time: `PlayerAdded` runs too early.'),
+  hint('Searching', '"RespawnLocation" in game.ServerScriptService.Checkpoints'),
+  hint('Reading L18-42', 'game.ServerScriptService.Checkpoints'),
+  say('The stage is saved, but every join resets the spawn. I wait for the profile first.'),
+  hint('Running Lua command', '', COMMAND),
+  { send: { type: 'command_output', command: COMMAND, output: 'Workspace.Stages.Stage7.Pad' } },
+  hint('Editing', 'game.ServerScriptService.Checkpoints'),
+  edit('game.ServerScriptService.Checkpoints', 'Script'),
+];
+
+const LONG_NAME = `game.StarterPlayer.StarterPlayerScripts.${'LanternBridgeRopeController'.repeat(5)}`;
+
+const LONG_ANSWER = `## What changed
+
+The **checkpoint** holds: after a fall and after a rejoin the player starts on the lantern bridge.
+
+1. \`Progress.get\` waits for the profile
+2. the pad is chosen after that
+   - also for guests
+
+> One thing is left: the burst plays twice when two players touch the pad together.
+
+| Stage | Players | Falls per run | What players say about it in the survey |
+|:--|--:|:-:|---|
+| Lantern bridge | 1,204 | 3 | Too dark on phones, and the rope looks like a wall |
+| Gem cave | 873 | 11 | *Fine* |
+
+\`\`\`lua
+local best = math.max(stage, Progress.get(player)) -- the stage that was reached last counts, not the one that was touched
+\`\`\`
+
+- [x] respawn
+- [ ] gem burst
+
+It is all in \`${LONG_NAME}\`.`;
+
+/** @type {TurnScript[]} */
+export const LOOK_TURNS = [
+  {
+    prompt: 'Stage 7',
+    steps: [...work, hint('Editing', 'game.StarterPlayer.StarterPlayerScripts.GemBurst'), { until: 'stop' }],
+  },
+  {
+    prompt: 'the longest names',
+    steps: [...work, hint('Editing', LONG_NAME), edit(LONG_NAME, 'LocalScript'), say(LONG_ANSWER)],
+  },
+  {
+    prompt: 'that fails',
+    steps: [...work, { end: { type: 'error', error: 'Claude Code exited before it could answer.' } }],
+  },
+];
