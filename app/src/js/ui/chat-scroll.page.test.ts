@@ -24,12 +24,13 @@ async function scrollUp(pixels: number): Promise<void> {
   await nextFrame();
 }
 
-beforeEach(() => {
+beforeEach(async () => {
   scroller = el('div', { id: 'chat-messages-scroll', style: { height: '200px', overflow: 'auto' } });
   document.body.append(scroller);
   addMessage(2000);
   addMessage(200);
   scrollChatMessagesToEndNow();
+  await nextFrame();
 });
 
 afterEach(() => document.body.replaceChildren());
@@ -51,6 +52,16 @@ test('a chat at its end stays there when a picture further up takes its height a
   await nextFrame();
   scrollChatMessagesToEnd();
   await nextFrame();
+  expect(distance()).toBe(0);
+});
+
+test('the end stays in view when what it shows turns out higher than it was taken for', async () => {
+  const style = { 'content-visibility': 'auto', 'contain-intrinsic-size': '100px 50px' };
+  for (let i = 0; i < 10; i++) {
+    scroller.append(el('div', { style }, el('div', { style: { height: '900px' } })));
+  }
+  scrollChatMessagesToEndNow();
+  for (let i = 0; i < 5; i++) await nextFrame();
   expect(distance()).toBe(0);
 });
 

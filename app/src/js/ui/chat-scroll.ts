@@ -5,12 +5,17 @@
 
 /** So near its end the chat still counts as being there. */
 const SCROLL_PIN_THRESHOLD_PX = 120;
+/** So long after a scroll to the end its height may still turn out to be another. */
+const SETTLE_FRAMES = 3;
 
 let trackedScroller: HTMLElement | null = null;
 let distanceFromEnd = 0;
 let measuredPosition = 0;
 let writeScheduled = false;
 let writeForced = false;
+/** Where the last write has led: a chat that isn't there any more was scrolled by the user. */
+let endPosition = 0;
+let framesToSettle = 0;
 
 const scrollersWithListener = new WeakSet<HTMLElement>();
 
@@ -53,6 +58,18 @@ function isPinned(): boolean {
 function scrollToEnd(scroller: HTMLElement): void {
   scroller.scrollTop = scroller.scrollHeight;
   measure(scroller);
+  endPosition = scroller.scrollTop;
+  if (framesToSettle === 0) requestAnimationFrame(settle);
+  framesToSettle = SETTLE_FRAMES;
+}
+
+/** What has never been in view has a guessed height, and takes its real one only after a frame has shown it. */
+function settle(): void {
+  framesToSettle--;
+  if (framesToSettle > 0) requestAnimationFrame(settle);
+  const scroller = trackedScroller;
+  // Both heights are rounded, so a part of a pixel may always be left.
+  if (scroller?.scrollTop === endPosition && measureDistance(scroller) >= 1) scrollToEnd(scroller);
 }
 
 export function isChatScrollPinnedToBottom(): boolean {
