@@ -25,6 +25,17 @@ test.each([
   expect(event.defaultPrevented).toBe(mode !== null);
 });
 
+test('after a click on the send button the user types the next prompt', () => {
+  const hub = createTestHub();
+  hub.messageSender = Object.assign(hub.messageSender, { send: vi.fn() });
+  const button = el('button', { id: 'btn-send' });
+  document.body.append(el('textarea', { id: 'input-message' }), button);
+  wireComposer(hub);
+  button.focus();
+  button.click();
+  expect(document.activeElement).toBe(byId('input-message'));
+});
+
 test('a model brings its provider; “Add more models” is none', () => {
   const hub = createTestHub();
   hub.returnToLoginScreen = vi.fn();

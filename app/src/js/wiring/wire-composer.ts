@@ -9,6 +9,8 @@ export function wireComposer(app: Hub): void {
   onClicks({
     'btn-send': (event) => {
       app.createRipple(event, byId('btn-send'));
+      // On the button, the first blank of the next prompt would stop the turn.
+      byId('input-message').focus();
       app.messageSender.send(true);
     },
     'btn-add-image': () => app.openComposerFilePicker(),
