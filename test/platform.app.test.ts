@@ -152,6 +152,24 @@ test('new windows are the decision of the host', async () => {
   await vi.waitFor(() => expect(wanted).toEqual([`${site}/a`, `${site}/b`]));
 });
 
+test('Tab goes round the page, which is no return to the window', async () => {
+  const returns = vi.fn();
+  window.on('focus', returns);
+  await inPage(`document.body.innerHTML = '<button>1</button><button>2</button>';
+    document.querySelector('button:last-child').focus()`);
+  const focused = () => inPage('document.activeElement.textContent');
+  await vi.waitFor(async () => {
+    await inspector.send('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      key: 'Tab',
+      windowsVirtualKeyCode: 9,
+    });
+    expect(await focused()).toBe('1');
+  });
+  await inPage('probe.tell("after")');
+  expect(returns).not.toHaveBeenCalled();
+});
+
 test('the path of a dropped folder is there while the page handles the drop', async () => {
   await inPage(`document.body.style.height = '100vh';
     addEventListener('dragover', (event) => event.preventDefault());

@@ -69,8 +69,23 @@ export function install({ names, platform, env }: ShimOptions) {
   return { electron, process: { platform, env } };
 }
 
+/** The browser answers the key at the page's end within this time. */
+const TAB_OUT_MS = 500;
+
 function watchWindow(tell: (message: PageMessage) => void): void {
-  addEventListener('focus', () => tell({ kind: 'focus' }));
+  // Tab at the end of the page leads through the browser itself and back in, which is no return to the window.
+  let lastTab = Number.NEGATIVE_INFINITY;
+  let tabbedOut = false;
+  const noteTab = ({ key, timeStamp }: KeyboardEvent) => {
+    if (key === 'Tab') lastTab = timeStamp;
+  };
+  addEventListener('keydown', noteTab, { capture: true });
+  addEventListener('blur', ({ timeStamp }) => {
+    tabbedOut = timeStamp - lastTab < TAB_OUT_MS;
+  });
+  addEventListener('focus', () => {
+    if (!tabbedOut) tell({ kind: 'focus' });
+  });
   addEventListener('resize', () => tell({ kind: 'window-changed' }));
   document.addEventListener('visibilitychange', () => tell({ kind: 'window-changed' }));
 }
