@@ -31,6 +31,8 @@ export class ChromiumApp extends EventEmitter implements HostApp {
   };
   readonly browser: Promise<Browser>;
   headless: boolean;
+  /** Ends when the browser is up, or can't be had. */
+  started: Promise<void> = Promise.resolve();
   readonly #options: AppOptions;
   readonly #switches: string[] = [];
   #userData = join(appDataFolder(), 'Quorvex Studio');
@@ -74,7 +76,7 @@ export class ChromiumApp extends EventEmitter implements HostApp {
 
   /** The browser starts while the host brings up its helper, so that the window then opens at once. */
   async whenReady(): Promise<void> {
-    void this.#startBrowser().catch((error: Error) => {
+    this.started = this.#startBrowser().catch((error: Error) => {
       if (this.#quitting) return; // It was ended in the middle of its start.
       console.error(error.message);
       process.exitCode = 1;

@@ -8,6 +8,8 @@ import { ChromiumWindow } from './window.ts';
 export interface DialogOptions {
   /** No dialog can be seen: nobody is asked. */
   headless: () => boolean;
+  /** Only then it is known whether a dialog can be seen, and nothing of the start covers a question on the terminal. */
+  browserStarted: () => Promise<void>;
   /** The answers of a test, given at once: the label of a button, the path of a folder. */
   answers: { button?: string; folder?: string } | null;
 }
@@ -50,6 +52,8 @@ const askOnTerminal: Ask = async ({ title, text, buttons }) => {
   try {
     const answer = await terminal.question(`\n${title}\n${text}\n${choices}\nNumber: `);
     return buttons[Number.parseInt(answer, 10) - 1];
+  } catch {
+    return undefined; // Ctrl-C closes a dialog, as Escape does.
   } finally {
     terminal.close();
   }
@@ -70,7 +74,7 @@ function askInWindow(window: ChromiumWindow): Ask {
   };
 }
 
-export function createDialogs({ headless, answers }: DialogOptions) {
+export function createDialogs({ headless, browserStarted, answers }: DialogOptions) {
   /** Shown while the application quits, which waits for them. */
   const errorBoxes = new Set<Promise<unknown>>();
 
@@ -85,6 +89,7 @@ export function createDialogs({ headless, answers }: DialogOptions) {
     const { title = 'Quorvex Studio', message, detail, buttons = ['OK'] } = options;
     const text = detail ? `${message}\n\n${detail}` : message;
     const closed = options.cancelId ?? buttons.length - 1;
+    await browserStarted();
     const way = chooseWay(window, buttons.length);
     if (!answers && !way)
       console.error(`${title}: ${text}\nNobody can be asked here; taken: ${buttons[closed]}`);

@@ -23,7 +23,11 @@ const noProtectedStorage = () => {
 
 export function createChromiumPlatform(options: PlatformOptions): HostPlatform & { app: ChromiumApp } {
   const { appFolder, shimPath, executable, headless, answers, recordPath } = options;
-  const { dialog, errorsRead } = createDialogs({ headless: () => app.headless, answers });
+  const { dialog, errorsRead } = createDialogs({
+    headless: () => app.headless,
+    browserStarted: () => app.started,
+    answers,
+  });
   const app = new ChromiumApp({ appFolder, executable, headless, beforeExit: errorsRead });
 
   const surroundings: Omit<ContentsSurroundings, 'openChildWindow'> = {
