@@ -18,11 +18,15 @@ test('the installers are described in the way that their builder reads', async (
 test('a packaged application holds no peer, and the licence of all that it has from others', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-packaged-'));
   try {
-    const { stderr } = spawnSync(process.execPath, [join(ROOT, 'scripts', 'build.mjs'), '--packaged'], {
-      env: { ...process.env, QUORVEX_BUILD_DIR: folder },
-      encoding: 'utf8',
-    });
-    expect(stderr).toBe('');
+    const { status, stderr } = spawnSync(
+      process.execPath,
+      [join(ROOT, 'scripts', 'build.mjs'), '--packaged'],
+      {
+        env: { ...process.env, QUORVEX_BUILD_DIR: folder },
+        encoding: 'utf8',
+      },
+    );
+    expect(status, stderr).toBe(0);
     const application = join(folder, 'packaged');
     expect((await readdir(application)).sort()).toEqual([
       'assets',
