@@ -107,3 +107,11 @@ test.each([
   await nextFrame();
   expect(document.activeElement?.id).toBe(focused);
 });
+
+test('a closed dialog leaves the focus to a user who has gone on', async () => {
+  modals.showAppAlertModal('', 'text', '#opener');
+  modals.closeAppAlertModal();
+  byId('input-message').focus();
+  await nextFrame();
+  expect(document.activeElement?.id).toBe('input-message');
+});

@@ -168,8 +168,10 @@ export class Modals implements ModalsApi {
     ];
     modalFocusReturnTargets.delete(modalId);
     const target = candidates.filter((candidate) => candidate instanceof Element).find(isFocusableVisible);
-    // Once the dialog is gone from the screen.
-    if (target) requestAnimationFrame(() => target.focus());
+    if (!target) return;
+    const focused = document.activeElement;
+    // Once the dialog is gone from the screen; a user who types somewhere else by then stays there.
+    requestAnimationFrame(() => document.activeElement === focused && target.focus());
   }
 
   private open(modalId: string, focused: HTMLElement): void {
