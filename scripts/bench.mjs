@@ -1,5 +1,5 @@
 // `npm run bench`: how long the application takes, each time beside something comparable from the same run.
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -14,6 +14,7 @@ const ROOT = resolve(import.meta.dirname, '..');
 const ROUNDS = 5;
 /** By then everything has been painted, as a rule: what reads the times must not take part in them. */
 const SETTLE_MS = 3000;
+const OFF_SCREEN = process.env.DISPLAY || process.env.WAYLAND_DISPLAY ? '' : '1';
 
 setUpOrExit();
 const { build } = await import('./build.mjs');
@@ -24,35 +25,78 @@ await build();
 /** @param {number[]} values */
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
-/** When the page first showed something, in epoch milliseconds. @param {import('puppeteer-core').Page} page */
-async function firstPaintOf(page) {
-  const time = 'performance.timeOrigin + performance.getEntriesByName("first-paint")[0]?.startTime';
+/**
+ * The medians of two measurements, taken in turns.
+ * @param {() => Promise<number>} measureOurs
+ * @param {() => Promise<number>} measureTheirs
+ */
+async function compare(measureOurs, measureTheirs) {
+  /** @type {number[]} */
+  const ours = [];
+  /** @type {number[]} */
+  const theirs = [];
+  for (let round = 0; round <= ROUNDS; round++) {
+    const [our, their] = [await measureOurs(), await measureTheirs()];
+    // The first round creates both profiles.
+    if (round === 0) continue;
+    ours.push(our);
+    theirs.push(their);
+  }
+  return /** @type {const} */ ([median(ours), median(theirs)]);
+}
+
+/** When the page first showed something, in epoch milliseconds. */
+const FIRST_PAINT = 'performance.timeOrigin + performance.getEntriesByName("first-paint")[0]?.startTime';
+/** The part of start-up that the stored chats can hold up: from reading their list to opening the helper's socket. */
+const TREE_TO_SOCKET = `(() => {
+  const requests = performance.getEntriesByType('resource');
+  const startOf = (path) => requests.find(({ name }) => name.endsWith(path))?.startTime;
+  return startOf('/health') - startOf('/storage/v1/load');
+})()`;
+
+/** @param {import('puppeteer-core').Page | undefined} page @param {string} time none yet while it isn't a number */
+async function readTime(page, time) {
+  if (!page) throw new Error('The browser has opened no window');
   return Number(await (await page.waitForFunction(time, { polling: 500 })).jsonValue());
+}
+
+/** @type {typeof import('../test/application.ts')} */
+const { startApplication } = await loadModule('test/application.ts');
+/** @type {typeof import('../peers/start.ts')} */
+const { startPeers } = createRequire(import.meta.url)('../build/peers/start.cjs');
+
+/**
+ * Starts the application with everything around it, as often as it is asked to.
+ * @param {string} userData
+ */
+async function prepareApplication(userData) {
+  const peers = await startPeers({ userData });
+  return {
+    close: () => peers.close(),
+    /** @param {string} time */
+    async run(time) {
+      const application = startApplication({
+        userData,
+        services: peers.services,
+        env: { QUORVEX_OFFSCREEN: OFF_SCREEN },
+      });
+      await delay(SETTLE_MS);
+      const value = await readTime(await application.page(), time);
+      application.host.kill('SIGTERM');
+      await application.ended;
+      return value;
+    },
+  };
 }
 
 /** @returns {Promise<Row>} */
 async function benchStart() {
-  /** @type {typeof import('../test/application.ts')} */
-  const { startApplication } = await loadModule('test/application.ts');
-  /** @type {typeof import('../peers/start.ts')} */
-  const { startPeers } = createRequire(import.meta.url)('../build/peers/start.cjs');
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-bench-'));
-  const userData = join(folder, 'user-data');
-  const peers = await startPeers({ userData });
-  const offScreen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY ? '' : '1';
+  const application = await prepareApplication(join(folder, 'user-data'));
 
   async function timeApplication() {
     const started = Date.now();
-    const application = startApplication({
-      userData,
-      services: peers.services,
-      env: { QUORVEX_OFFSCREEN: offScreen },
-    });
-    await delay(SETTLE_MS);
-    const painted = await firstPaintOf(await application.page());
-    application.host.kill('SIGTERM');
-    await application.ended;
-    return painted - started;
+    return (await application.run(FIRST_PAINT)) - started;
   }
 
   async function timeEmptyWindow() {
@@ -61,7 +105,7 @@ async function benchStart() {
     const started = Date.now();
     const browser = await launch({
       executablePath: findBrowser() ?? 'chromium',
-      headless: Boolean(offScreen),
+      headless: Boolean(OFF_SCREEN),
       pipe: true,
       userDataDir: join(folder, 'empty'),
       defaultViewport: null,
@@ -69,27 +113,33 @@ async function benchStart() {
     });
     await delay(SETTLE_MS);
     const [window] = await browser.pages();
-    if (!window) throw new Error('The browser has opened no window');
-    const painted = await firstPaintOf(window);
+    const painted = await readTime(window, FIRST_PAINT);
     await browser.close();
     return painted - started;
   }
 
-  /** @type {number[]} */
-  const ours = [];
-  /** @type {number[]} */
-  const theirs = [];
-  for (let round = 0; round <= ROUNDS; round++) {
-    const [application, empty] = [await timeApplication(), await timeEmptyWindow()];
-    // The first round creates both profiles.
-    if (round > 0) {
-      ours.push(application);
-      theirs.push(empty);
-    }
-  }
-  await peers.close();
+  const [ours, theirs] = await compare(timeApplication, timeEmptyWindow);
+  await application.close();
   await rm(folder, { recursive: true, force: true });
-  return { name: 'start to first paint', ours: median(ours), other: 'empty window', theirs: median(theirs) };
+  return { name: 'start to first paint', ours, other: 'empty window', theirs };
+}
+
+/** @returns {Promise<Row>} */
+async function benchStoredChats() {
+  /** @type {typeof import('../app/src/js/storage/bench.ts')} */
+  const { manifestWithChats } = await loadModule('app/src/js/storage/bench.ts');
+  const folder = await mkdtemp(join(tmpdir(), 'quorvex-bench-'));
+  await mkdir(join(folder, 'full', 'projects'), { recursive: true });
+  await writeFile(join(folder, 'full', 'projects', 'manifest.json'), manifestWithChats(2000));
+  const withChats = await prepareApplication(join(folder, 'full'));
+  const without = await prepareApplication(join(folder, 'empty'));
+  const [ours, theirs] = await compare(
+    () => withChats.run(TREE_TO_SOCKET),
+    () => without.run(TREE_TO_SOCKET),
+  );
+  await Promise.all([withChats.close(), without.close()]);
+  await rm(folder, { recursive: true, force: true });
+  return { name: 'start-up with 2,000 stored chats', ours, other: 'with none', theirs };
 }
 
 /** @returns {Promise<Row[]>} */
@@ -157,7 +207,7 @@ async function benchPage() {
   return rows;
 }
 
-const rows = [...(await benchPage()), await benchStart(), ...(await benchShell())];
+const rows = [...(await benchPage()), await benchStart(), await benchStoredChats(), ...(await benchShell())];
 for (const { name, ours, other, theirs, unit = 'ms' } of rows) {
   const show = (/** @type {number} */ value) => `${value.toFixed(value < 10 ? 1 : 0)} ${unit}`.padStart(10);
   console.log(`${name.padEnd(34)}${show(ours)}   ${other.padEnd(12)}${show(theirs)}`);

@@ -7,6 +7,7 @@ import {
 } from './api-validation.ts';
 import { ChatManager } from './chat-manager.ts';
 import { ComposerFooter } from './composer/composer-footer.ts';
+import { atMost } from './core/at-most.ts';
 import { selectConnectionConfig } from './core/connection-origins.ts';
 import type { ChatOperations } from './core/hub/chats.ts';
 import type {
@@ -72,10 +73,6 @@ function productionConfig(): PageConfig {
     releasesUrl: `${site}/releases`,
     claudeApiProxyEnabled: true,
   };
-}
-
-function atMost(wait: Promise<unknown>, limitMs: number): Promise<unknown> {
-  return Promise.race([wait, new Promise((resolve) => setTimeout(resolve, limitMs))]);
 }
 
 export interface QuorvexApp

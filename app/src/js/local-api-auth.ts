@@ -2,6 +2,7 @@
  * Shows the local helper that a request comes from the page. The helper leaves a token in the user-data folder; it goes
  * with every request and socket to this machine, and to no other address. Helpers without it are served just the same.
  */
+import { atMost } from './core/at-most.ts';
 import { type OfferedBridge, shellBridge } from './core/platform.ts';
 
 export const LOCAL_API_TOKEN_HEADER = 'X-Quorvex-Local-Token';
@@ -48,7 +49,7 @@ export async function getLocalAPIToken(options: TokenOptions = {}): Promise<stri
       return token;
     });
   }
-  return (await atMost(tokenRead, options.timeoutMs)) ?? '';
+  return (await waitFor(tokenRead, options.timeoutMs)) ?? '';
 }
 
 /** A request that carries the token when it goes to this machine. */
@@ -119,9 +120,9 @@ async function understandsLocalAuth(socketUrl: string, timeoutMs?: number): Prom
 
 async function reportsLocalAuth(health: URL, timeoutMs?: number): Promise<boolean> {
   try {
-    const response = await atMost(fetch(health, { cache: 'no-store' }), timeoutMs);
+    const response = await waitFor(fetch(health, { cache: 'no-store' }), timeoutMs);
     if (!response?.ok) return false;
-    const report: unknown = await atMost(response.json(), timeoutMs);
+    const report: unknown = await waitFor(response.json(), timeoutMs);
     if (typeof report !== 'object' || report === null) return false;
     return Number(Reflect.get(report, 'local_auth_version')) >= 1;
   } catch {
@@ -130,16 +131,6 @@ async function reportsLocalAuth(health: URL, timeoutMs?: number): Promise<boolea
   }
 }
 
-/** Undefined when the wait runs out; the work itself goes on. */
-async function atMost<T>(work: Promise<T>, timeoutMs = DEFAULT_WAIT_MS): Promise<T | undefined> {
-  if (!Number.isFinite(timeoutMs) || timeoutMs <= 0) return work;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<undefined>((resolve) => {
-    timer = setTimeout(() => resolve(undefined), timeoutMs);
-  });
-  try {
-    return await Promise.race([work, limit]);
-  } finally {
-    clearTimeout(timer);
-  }
+function waitFor<T>(work: Promise<T>, timeoutMs = DEFAULT_WAIT_MS): Promise<T | undefined> {
+  return Number.isFinite(timeoutMs) && timeoutMs > 0 ? atMost(work, timeoutMs) : work;
 }

@@ -50,12 +50,7 @@ function summaryOf(stored: Fields, selection: CurrentSelection) {
 }
 
 /** A chat of which only the entry in the manifest has been read. */
-export function createStorageStubChat(
-  id: string,
-  reference: Fields,
-  filePath: string,
-  selection: CurrentSelection,
-): Chat {
+export function createStorageStubChat(id: string, reference: Fields, selection: CurrentSelection): Chat {
   const branchedFrom = textOrNull(reference.branchedFrom);
   return {
     id,
@@ -70,7 +65,6 @@ export function createStorageStubChat(
     contextUsage: null,
     ...(branchedFrom && { branchedFrom }),
     _storageState: 'stub',
-    _chatFilePath: text(reference.file, filePath),
     _sidebarPreviewText: text(reference.previewText, 'No messages'),
   };
 }

@@ -16,11 +16,6 @@ import type { StorePaths } from './store-paths.ts';
 const FIRST_READ_PAUSE_MS = 250;
 const LONGEST_READ_PAUSE_MS = 10_000;
 
-export interface SaveResult {
-  committed: boolean;
-  failedChatIds: readonly string[];
-}
-
 export class DurableStore {
   lastFlushLargestChatChars = 0;
   /** Until the stored manifest has been read and merged, nothing replaces it. */
@@ -44,9 +39,9 @@ export class DurableStore {
 
   /** Reads the stored tree, however long the helper keeps the page waiting. */
   async readTree(): Promise<LoadedTree> {
-    const { client, files, context } = this;
+    const { client, files, paths, context } = this;
     for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
-      const tree = await loadFromStorage({ client, files, context });
+      const tree = await loadFromStorage({ client, files, paths, context });
       if (tree) return tree;
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
@@ -71,7 +66,8 @@ export class DurableStore {
     return projects;
   }
 
-  async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<SaveResult> {
+  /** True once everything is in the store. */
+  async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<boolean> {
     const { treeIsKnown } = this;
     const result = await writeStorageSnapshot(this.client, this.paths, {
       projects,
@@ -85,7 +81,7 @@ export class DurableStore {
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
     if (result.committed) await this.cleanUp();
-    return result;
+    return result.committed;
   }
 
   /** One read for each file, however many ask for the chat. */

@@ -24,7 +24,6 @@ export interface FlushRequest {
 export interface FlushResult {
   known: KnownStore;
   committed: boolean;
-  failedChatIds: readonly string[];
   /** Someone else wrote the manifest since this page knew it. */
   manifestIsStale: boolean;
   lastFlushLargestChatChars: number;
@@ -56,7 +55,7 @@ export async function writeStorageSnapshot(
   );
 
   const chats = new Map<string, KnownChat>();
-  const failedChatIds: string[] = [];
+  let failures = 0;
   const slices = new WorkSlices();
   let lastFlushLargestChatChars = 0;
 
@@ -80,13 +79,12 @@ export async function writeStorageSnapshot(
       chats.set(path, { target, hash: chatHash, fingerprint });
     } catch (error) {
       console.error('[STORAGE] Chat write failed:', path, error);
-      failedChatIds.push(chat.id);
+      failures += 1;
       // The write may have arrived all the same, so nothing is sure about the file.
       chats.set(path, { target });
     }
   }
 
-  const result = { failedChatIds, lastFlushLargestChatChars };
   const stale = [...known.chats].filter(([path]) => !chats.has(path));
   if (manifest !== known.manifest) {
     const written = (await request.mayReplaceManifest())
@@ -98,7 +96,7 @@ export async function writeStorageSnapshot(
       // A refused write may be in the store all the same: its answer can have been lost.
       const mayBeStored = written ? projectIds : [];
       return {
-        ...result,
+        lastFlushLargestChatChars,
         known: {
           projectIds: new Set([...known.projectIds, ...mayBeStored]),
           chats: new Map([...chats, ...stale]),
@@ -110,15 +108,18 @@ export async function writeStorageSnapshot(
     }
   }
 
-  const mayDelete = request.mayDelete && failedChatIds.length === 0;
+  if (failures > 0) {
+    console.warn(`[STORAGE] Flush committed with ${failures} failed chat write(s); will retry`);
+  }
+  const mayDelete = request.mayDelete && failures === 0;
   for (const [path, chat] of stale) {
     // What stays for now is known on, so that a later save deletes it.
     if (!mayDelete || !(await deleteStaleChat(client, path, chat))) chats.set(path, chat);
   }
   return {
-    ...result,
+    lastFlushLargestChatChars,
     known: { projectIds, chats, manifest },
-    committed: failedChatIds.length === 0,
+    committed: failures === 0,
     manifestIsStale: false,
   };
 }

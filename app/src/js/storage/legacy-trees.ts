@@ -21,11 +21,11 @@ const holdsChats = (projects: readonly Project[]): boolean => projects.some(({ c
 /** Null without the file, and for one that holds no list. */
 export async function loadLegacyProjectsFile(
   files: HostFiles,
+  path: string,
   context: TreeContext,
 ): Promise<LegacyTree | null> {
-  const path = context.paths?.legacy;
   try {
-    const file = path ? await files.readFile?.(path) : undefined;
+    const file = await files.readFile?.(path);
     if (!file?.success) return null;
     const stored: unknown = JSON.parse(file.content);
     if (!Array.isArray(stored)) return null;

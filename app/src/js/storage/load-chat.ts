@@ -41,7 +41,7 @@ export function fillChat(
     joinAdditions(loaded.chat, chat);
     const { _debugId } = chat;
     for (const name of Object.keys(chat)) Reflect.deleteProperty(chat, name);
-    Object.assign(chat, loaded.chat, { _chatFilePath: filePath }, _debugId && { _debugId });
+    Object.assign(chat, loaded.chat, _debugId && { _debugId });
     return loaded.changed || hasAdditions ? 'loaded-and-changed' : 'loaded';
   } catch (error) {
     console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath, error);

@@ -4,6 +4,7 @@ import { normalizeChatForRuntime } from './chat-records.ts';
 import { loadFromLocalStorage, loadLegacyProjectsFile } from './legacy-trees.ts';
 import { projectsFromStorageManifest, type TreeContext } from './project-tree.ts';
 import type { HostFiles, StorageClient } from './storage-client.ts';
+import type { StorePaths } from './store-paths.ts';
 
 export interface LoadedTree {
   projects: Project[];
@@ -17,6 +18,7 @@ export interface LoadedTree {
 export interface TreeSources {
   client: StorageClient;
   files: HostFiles;
+  paths: StorePaths;
   context: TreeContext;
 }
 
@@ -42,9 +44,9 @@ export async function loadFromStorage(sources: TreeSources): Promise<LoadedTree 
 
 /** The manifest is damaged, and the helper had no part in it. */
 async function recoverTree(sources: TreeSources, damagedManifest: string): Promise<LoadedTree | null> {
-  const { files, context } = sources;
+  const { files, paths, context } = sources;
   try {
-    const backup = context.paths && (await files.readFile?.(`${context.paths.manifest}.bak`));
+    const backup = await files.readFile?.(`${paths.manifest}.bak`);
     if (backup?.success && backup.content) {
       const projects = projectsFromStorageManifest(JSON.parse(backup.content), context);
       if (projects.some(({ chats }) => chats.length > 0)) {
@@ -62,8 +64,8 @@ async function loadLegacyTree(
   sources: TreeSources,
   state: Pick<LoadedTree, 'recovered' | 'damagedManifest'>,
 ): Promise<LoadedTree | null> {
-  const { files, context } = sources;
-  const file = await loadLegacyProjectsFile(files, context);
+  const { files, paths, context } = sources;
+  const file = await loadLegacyProjectsFile(files, paths.legacy, context);
   if (file?.hadLegacyData) {
     return preferStoredChats(sources, { ...state, projects: file.projects, source: 'file' });
   }

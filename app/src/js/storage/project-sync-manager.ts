@@ -1,3 +1,4 @@
+import { atMost } from '../core/at-most.ts';
 import type {
   ChatCommitDescriptor,
   ChatCommitMetadata,
@@ -21,14 +22,6 @@ import { createDefaultProject, type TreeContext } from './project-tree.ts';
 import { SaveQueue } from './save-queue.ts';
 import { StorageClient } from './storage-client.ts';
 import { StorePaths } from './store-paths.ts';
-
-async function atMost<T>(work: Promise<T>, limitMs: number): Promise<T | null> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), limitMs);
-  });
-  return Promise.race([work, limit]).finally(() => clearTimeout(timer));
-}
 
 /** Keeps the page's projects and chats in the durable store. */
 export class ProjectSyncManager implements ProjectSyncManagerApi {
@@ -74,7 +67,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     }
     const paths = new StorePaths(userData);
     const client = new StorageClient(createHelperStorageAdapter({ bridge }), bridge, paths);
-    this.durable = new DurableStore(client, bridge, paths, this.treeContext(paths));
+    this.durable = new DurableStore(client, bridge, paths, this.treeContext());
     console.log('[STORAGE] Using split filesystem storage:', paths.manifest);
   }
 
@@ -85,7 +78,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       await atMost(this.openTree(this.durable), this.startWaitMs);
       if (this.hub._projects.length === 0) this.hub._projects = [createDefaultProject()];
     } else {
-      this.hub._projects = loadFromLocalStorage(this.treeContext(null)).projects;
+      this.hub._projects = loadFromLocalStorage(this.treeContext()).projects;
       adoptProjectKeys(this.hub._projects, this.hub.secrets);
     }
   }
@@ -134,9 +127,8 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     hub.scheduleActiveChatRestore();
   }
 
-  private treeContext(paths: StorePaths | null): TreeContext {
+  private treeContext(): TreeContext {
     return {
-      paths,
       selection: () => ({
         provider: this.hub.modelProvider ?? 'claude',
         model: this.hub.selectedModel ?? '',
@@ -175,12 +167,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     this.locallyDirtyChatIds = new Set();
     let committed = false;
     try {
-      const result = await durable.save(hub.projects, dirtyChatIds);
-      committed = result.committed;
-      const failures = result.failedChatIds.length;
-      if (failures > 0) {
-        console.warn(`[STORAGE] Flush committed with ${failures} failed chat write(s); will retry`);
-      }
+      committed = await durable.save(hub.projects, dirtyChatIds);
     } catch (error) {
       console.error('[STORAGE] Filesystem write error:', error);
       saveToLocalStorage(hub.projects);
@@ -229,7 +216,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   /** Start-up waits for them, so a helper that doesn't answer counts as unavailable soon. */
   async loadHelperSettings(): Promise<HelperSettings | null> {
-    return this.durable && atMost(this.durable.loadSettings(), this.startWaitMs);
+    return (this.durable && (await atMost(this.durable.loadSettings(), this.startWaitMs))) ?? null;
   }
 
   async saveHelperSettings(settings: HelperSettings): Promise<boolean | null> {

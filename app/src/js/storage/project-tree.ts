@@ -15,7 +15,6 @@ import type { StorePaths } from './store-paths.ts';
 type Fields = Readonly<Record<string, unknown>>;
 
 export interface TreeContext {
-  paths: StorePaths | null;
   selection: () => CurrentSelection;
   /** Hears of each chat that should be written anew. */
   markDirty: (chatId: string) => void;
@@ -84,7 +83,7 @@ function readProject(stored: Fields, context: TreeContext): Project {
     ...fields,
     id,
     name: text(stored.name, id === 'default' ? 'Default' : 'Unnamed Project'),
-    chats: readChats(id, stored, context),
+    chats: readChats(stored, context),
     expanded: stored.expanded !== false,
     createdAt: time(stored.createdAt, 0),
     workingDir: id === 'default' ? null : textOrNull(stored.workingDir),
@@ -95,23 +94,22 @@ function readProject(stored: Fields, context: TreeContext): Project {
   return project;
 }
 
-function readChats(projectId: string, stored: Fields, context: TreeContext): Chat[] {
-  const references = recordsOf(stored.chatRefs).filter(({ id }) => textOrNull(id));
-  if (references.length > 0) return references.map((reference) => readStub(projectId, reference, context));
+function readChats(stored: Fields, context: TreeContext): Chat[] {
+  const selection = context.selection();
+  const readStub = (id: string, reference: Fields) => createStorageStubChat(id, reference, selection);
+  const references = recordsOf(stored.chatRefs).flatMap((reference) => {
+    const id = textOrNull(reference.id);
+    return id ? readStub(id, reference) : [];
+  });
+  if (references.length > 0) return references;
   return recordsOf(stored.chats).map((chat) => {
+    const id = text(chat.id, 'unknown');
     // A tree that was saved while its chats weren't loaded: they are still in their files.
-    if (chat._storageState) {
-      return readStub(projectId, { ...chat, previewText: chat._sidebarPreviewText }, context);
-    }
-    const read = normalizeChatForRuntime(text(chat.id, 'unknown'), chat, context.selection());
+    if (chat._storageState) return readStub(id, { ...chat, previewText: chat._sidebarPreviewText });
+    const read = normalizeChatForRuntime(id, chat, selection);
     if (read.changed) context.markDirty(read.chat.id);
     return read.chat;
   });
-}
-
-function readStub(projectId: string, reference: Fields, { paths, selection }: TreeContext): Chat {
-  const id = text(reference.id, 'unknown');
-  return createStorageStubChat(id, reference, paths?.chat(projectId, id) ?? '', selection());
 }
 
 function recordsOf(value: unknown): Fields[] {
