@@ -70,7 +70,7 @@ test('a crashed page starts again in the same window', async () => {
 });
 
 test('closing the window leaves no process behind', async () => {
-  page.evaluate('shellBridge.close()').catch(() => {});
+  page.click('#btn-close').catch(() => {});
   expect(await application.ended).toBe(0);
   await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
 });

@@ -1,6 +1,7 @@
 import { QuorvexApp } from './app.ts';
 import { openSecrets } from './core/secrets.ts';
 import { installGlobalRendererDiagnostics } from './error-reporter.ts';
+import { wireTitlebar } from './wiring/wire-titlebar.ts';
 
 declare global {
   /** The page's one hub, for the developer console. */
@@ -9,6 +10,8 @@ declare global {
 
 async function start(): Promise<void> {
   installGlobalRendererDiagnostics();
+  // The window can be closed however long the start takes, and even when it fails.
+  wireTitlebar();
   globalThis.app = new QuorvexApp(await openSecrets());
 }
 
