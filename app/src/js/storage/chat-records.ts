@@ -26,9 +26,12 @@ function listOf<Entry extends object>(value: unknown): Entry[] {
   return Array.isArray(value) ? value.filter((entry): entry is Entry => isRecord(entry)) : [];
 }
 
+function isMap<Value>(value: unknown): value is Record<string, Value> {
+  return isRecord(value);
+}
+
 function mapOf<Value>(value: unknown): Record<string, Value> {
-  const isMap = (candidate: unknown): candidate is Record<string, Value> => isRecord(candidate);
-  return isMap(value) ? value : {};
+  return isMap<Value>(value) ? value : {};
 }
 
 /** The fields that the list of chats knows without their files. */

@@ -6,7 +6,13 @@ import type { StorageRead } from './storage-client.ts';
 
 const UNREADABLE = 'Chat data could not be read. Restore a backup before editing this chat.';
 
-export type LoadedChat = 'loaded' | 'loaded-and-changed' | 'unreadable' | 'deleted';
+export type LoadedChat =
+  | 'loaded'
+  | 'loaded-and-changed'
+  /** Another attempt may succeed. */
+  | 'unreadable'
+  | 'damaged'
+  | 'deleted';
 
 /** The helper's frames don't wait for a chat's file: what they bring stands in the record until it can join the rest. */
 export function holdsAdditions(chat: Chat): boolean {
@@ -47,6 +53,6 @@ export function fillChat(
     console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath, error);
     chat._storageState = 'error';
     chat._storageError = UNREADABLE;
-    return 'unreadable';
+    return read.state === 'unreadable' ? 'unreadable' : 'damaged';
   }
 }

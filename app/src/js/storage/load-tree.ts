@@ -27,10 +27,12 @@ export async function loadFromStorage(sources: TreeSources): Promise<LoadedTree 
   const { client, context } = sources;
   const read = await client.readStorageFile({ kind: 'manifest' });
   if (read.state === 'missing') return loadLegacyTree(sources, { recovered: false });
-  if (read.state === 'unreadable') {
+  if (read.state !== 'found') {
     console.error('[STORAGE] Failed to read split storage:', read.error);
-    if (read.setAside) return loadLegacyTree(sources, { recovered: true });
-    return read.text === undefined ? null : recoverTree(sources, read.text);
+    if (read.state === 'unreadable') return null;
+    return read.text === undefined
+      ? loadLegacyTree(sources, { recovered: true })
+      : recoverTree(sources, read.text);
   }
   try {
     const projects = projectsFromStorageManifest(read.content, context);
@@ -90,7 +92,7 @@ async function preferStoredChats(
     for (const chat of project.chats) {
       const read = await client.readStorageFile({ kind: 'chat', project_id: project.id, chat_id: chat.id });
       if (read.state === 'missing' && read.deleted) continue;
-      if (read.state === 'unreadable' && !read.setAside && read.text === undefined) return null;
+      if (read.state === 'unreadable') return null;
       const isNewer = read.state === 'found' && Number(read.content.updatedAt) >= chat.updatedAt;
       kept.push(isNewer ? normalizeChatForRuntime(chat.id, read.content, context.selection()).chat : chat);
     }

@@ -15,7 +15,7 @@ import { bringKeyIntoForce } from '../project-manager/active-project.ts';
 import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
 import { DurableStore } from './durable-store.ts';
 import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
-import { holdsAdditions } from './load-chat.ts';
+import { holdsAdditions, type LoadedChat } from './load-chat.ts';
 import type { LoadedTree } from './load-tree.ts';
 import { adoptProjectKeys } from './project-keys.ts';
 import { createDefaultProject, type TreeContext } from './project-tree.ts';
@@ -161,7 +161,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       saveToLocalStorage(hub.projects);
       return null;
     }
-    const hasJoined = await this.joinAdditions();
+    const hasJoined = await this.joinAdditions(durable);
     // Marks made from now on belong to the next save.
     const dirtyChatIds = this.locallyDirtyChatIds;
     this.locallyDirtyChatIds = new Set();
@@ -177,28 +177,31 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     return committed && hasJoined;
   }
 
-  /** What the helper has sent for chats whose files nobody has read yet goes into them. False while one can't be read. */
-  private async joinAdditions(): Promise<boolean> {
-    const { projects } = this.hub;
-    const loads = projects.flatMap(({ id, chats }) =>
-      chats.filter(holdsAdditions).map((chat) => this.ensureChatLoaded(chat, id)),
+  /** What the helper has sent for chats whose files nobody has read yet goes into them. False when one may follow later. */
+  private async joinAdditions(durable: DurableStore): Promise<boolean> {
+    const loads = this.hub.projects.flatMap(({ id, chats }) =>
+      chats.filter(holdsAdditions).map((chat) => this.loadChat(durable, chat, id)),
     );
-    await Promise.all(loads);
-    return !projects.some(({ chats }) => chats.some(holdsAdditions));
+    return !(await Promise.all(loads)).includes('unreadable');
   }
 
   // ---- chats
 
   async ensureChatLoaded(chat: Chat, projectId: string): Promise<boolean> {
     if (!isUnwritableChat(chat)) return true;
-    const outcome = (await this.durable?.loadChat(chat, projectId)) ?? 'unreadable';
+    const outcome = this.durable && (await this.loadChat(this.durable, chat, projectId));
+    return outcome === 'loaded' || outcome === 'loaded-and-changed';
+  }
+
+  private async loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
+    const outcome = await durable.loadChat(chat, projectId);
     if (outcome === 'loaded-and-changed') this.markChatLocallyDirty(chat.id);
     if (outcome === 'deleted') {
-      this.durable?.removeDeletedChatReference(projectId, chat.id);
+      durable.removeDeletedChatReference(projectId, chat.id);
       this.hub.store.removeChat(chat.id);
       this.saveToLocal();
     }
-    return outcome === 'loaded' || outcome === 'loaded-and-changed';
+    return outcome;
   }
 
   buildChatCommitMetadata(chatId: string, overrides?: ChatCommitOverrides): ChatCommitMetadata | null {

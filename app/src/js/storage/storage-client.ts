@@ -25,18 +25,17 @@ export type StorageRead =
   /** `recovered`: the document was damaged, and this is its newest backup. */
   | { state: 'found'; content: Record<string, unknown>; recovered: boolean }
   | { state: 'missing'; deleted: boolean }
-  /**
-   * `setAside`: the helper has moved the damaged document away. `text`: a damaged one that still lies in its place,
-   * as the host read it. With neither, the document may be whole.
-   */
-  | { state: 'unreadable'; error: string; setAside: boolean; text?: string };
+  /** The document may be whole, so nothing may take its place. */
+  | { state: 'unreadable'; error: string }
+  /** The helper has moved it away; one that the host read still lies in its place, with this text. */
+  | { state: 'damaged'; error: string; text?: string };
 
 export type StorageWrite = { success: true } | { success: false; error: string; code: string };
 
 /** Neither the helper nor the host takes the document. */
 export const UNAVAILABLE: StorageWrite = { success: false, error: 'Storage unavailable', code: '' };
 
-const unreadable = (error: string) => ({ state: 'unreadable', error, setAside: false }) as const;
+const unreadable = (error: string) => ({ state: 'unreadable', error }) as const;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -83,7 +82,7 @@ export class StorageClient {
       return { state: 'found', content, recovered: recovered === true || status === 'corrupt' };
     }
     if (status === 'missing') return { state: 'missing', deleted: deleted === true };
-    return { ...unreadable(asText(error) || 'Storage read failed'), setAside: Boolean(quarantine) };
+    return { state: quarantine ? 'damaged' : 'unreadable', error: asText(error) || 'Storage read failed' };
   }
 
   /** A document that is blocked because its file was damaged is recovered once, then written. */
@@ -206,7 +205,7 @@ export class StorageClient {
     } catch {
       // Told by the answer below, like any other text that is no record.
     }
-    return { ...unreadable('The file is damaged'), text: file.content };
+    return { state: 'damaged', error: 'The file is damaged', text: file.content };
   }
 
   // ---- how the helper is given up and taken back
