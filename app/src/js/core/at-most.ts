@@ -1,12 +1,13 @@
 /** Undefined when the time runs out; the work itself goes on. */
 export async function atMost<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let forgetLimit = () => {};
   const limit = new Promise<undefined>((resolve) => {
-    timer = setTimeout(resolve, limitMs);
+    const timer = setTimeout(resolve, limitMs);
+    forgetLimit = () => clearTimeout(timer);
   });
   try {
     return await Promise.race([work, limit]);
   } finally {
-    clearTimeout(timer);
+    forgetLimit();
   }
 }
