@@ -14,6 +14,8 @@ export default defineConfig({
     testTimeout: TIMEOUT_MS,
     hookTimeout: TIMEOUT_MS,
     setupFiles: ['test/patience.ts'],
+    // What a test logs is shown when it fails.
+    silent: 'passed-only',
     projects: [
       {
         extends: true,
