@@ -325,7 +325,7 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
       this.customPrompt = stored.customPrompt;
       set(KEYS.customPrompt, stored.customPrompt);
     } else if (this.customPrompt) {
-      await this.projectManager.syncManager.saveHelperSettings({ customPrompt: this.customPrompt });
+      void this.projectManager.syncManager.saveHelperSettings({ customPrompt: this.customPrompt });
     }
   }
 

@@ -109,13 +109,14 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   private mayMigrate({ source, projects, damagedManifest }: LoadedTree): boolean {
     if (source !== 'file' && source !== 'local-storage') return false;
-    if (damagedManifest === undefined) {
-      console.log(`[STORAGE] Migrating ${projects.length} projects to split storage...`);
-      return true;
+    if (damagedManifest !== undefined) {
+      // Its copy is made when the user's first change is saved.
+      console.error('[STORAGE][RECOVERY] Refusing to overwrite an unquarantined corrupt manifest');
+      return false;
     }
-    // Its copy is made when the user's first change is saved.
-    console.error('[STORAGE][RECOVERY] Refusing to overwrite an unquarantined corrupt manifest');
-    return false;
+    if (source === 'file') console.log('[STORAGE] Migrating legacy projects.json to split storage...');
+    else console.log(`[STORAGE] Migrating ${projects.length} projects from local storage...`);
+    return true;
   }
 
   /** Start-up went on without the stored projects; this is what it does with them. */

@@ -46,12 +46,12 @@ export class SaveQueue {
   request(): void {
     this.localSaveTimer ??= setTimeout(() => {
       this.localSaveTimer = null;
-      void this.save();
+      void this.save('Debounced save');
     }, saveDelayFor(this.options.lastFlushLargestChatChars()));
   }
 
   /** True when everything is saved, and also when a running save will be followed by another. */
-  async save(): Promise<boolean> {
+  async save(kind = 'Save'): Promise<boolean> {
     if (this.running) {
       this.saveToStorageQueued = true;
       return true;
@@ -61,7 +61,7 @@ export class SaveQueue {
       return true;
     }
     const flush = this.options.flush().catch((error: unknown) => {
-      console.error('[STORAGE] Save failed:', error);
+      console.error(`[STORAGE] ${kind} failed:`, error);
       return false;
     });
     this.running = flush;
@@ -97,7 +97,7 @@ export class SaveQueue {
     this.failureCount += 1;
     this.localSaveRetryTimer ??= setTimeout(() => {
       this.localSaveRetryTimer = null;
-      void this.save();
+      void this.save('Save retry');
     }, retryDelayAfter(this.failureCount));
   }
 
