@@ -251,6 +251,8 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
   private async init(): Promise<void> {
     this.initModelSelectionPersistence();
     const createEarlyChat = offerEarlyChat(this);
+    // The disk is read while the network is asked.
+    const storedTree = this.projectManager.loadWithSync();
     const bridge = shellBridge();
     if (bridge?.getConfig) {
       this.config = { ...(await bridge.getConfig()), claudeApiProxyEnabled: true };
@@ -285,7 +287,7 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
     if (keyToValidate) void validateApiKeyAtStartup(keyToValidate);
     onValidationChange(() => this.chatSync.handleApiKeyChange());
 
-    await this.projectManager.loadWithSync();
+    await storedTree;
     await this.loadDurableCustomPrompt();
     this.store.setProjects(this._projects);
     this.subscribeToStore();
