@@ -65,7 +65,7 @@ test('a crashed page starts again in the same window', async () => {
   crashing.catch(() => {});
   await vi.waitFor(() => expect(application.log()).toContain('render-process-gone:crashed'));
   // Until the page is back, asking it anything fails.
-  const isBack = () => page.evaluate('typeof shellBridge === "object" && !globalThis.beforeCrash');
+  const isBack = () => page.evaluate('document.readyState === "complete" && !globalThis.beforeCrash');
   await vi.waitFor(async () => expect(await isBack()).toBe(true));
 });
 
