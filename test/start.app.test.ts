@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -75,11 +75,27 @@ test('closing the window leaves no process behind', async () => {
   await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
 });
 
-test('nothing outlives a browser that was killed', async () => {
-  application = start();
-  await application.page();
-  const browser = findProcesses(userData).find(({ command }) => command.includes('--remote-debugging-pipe'));
-  process.kill(Number(browser?.pid), 'SIGKILL');
-  await application.ended;
-  await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
-});
+test.each(['with its window', 'before it had a window'])(
+  'nothing outlives a browser killed %s',
+  async (when) => {
+    if (when === 'with its window') {
+      application = start();
+      await application.page();
+    } else {
+      const QUORVEX_HELPER_SWITCHES = join(userData, 'switches.json');
+      await writeFile(QUORVEX_HELPER_SWITCHES, '{ "neverReady": true }');
+      application = startApplication({
+        userData,
+        services: peers.services,
+        env: { QUORVEX_HELPER_SWITCHES },
+      });
+      await vi.waitFor(() => expect(application.log()).toContain('gpu-info-update'));
+    }
+    const browser = findProcesses(userData).find(({ command }) =>
+      command.includes('--remote-debugging-pipe'),
+    );
+    process.kill(Number(browser?.pid), 'SIGKILL');
+    await application.ended;
+    await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
+  },
+);

@@ -102,6 +102,11 @@ export class ChromiumApp extends EventEmitter implements HostApp {
       this.headless = true;
       return start();
     });
+    void browser.ended.then(() => {
+      if (this.#quitting) return;
+      console.error('The browser has ended, and the application ends with it.');
+      this.quit();
+    });
     this.#resolveBrowser(browser);
     const { gpu } = await browser.session.send('SystemInfo.getInfo');
     this.#gpuStatus = gpu.featureStatus ?? {};
