@@ -162,7 +162,7 @@ test('a stale answer that names no revision makes the next save ask for it', asy
 
 test('a helper that is slow at start never costs the list of chats', async () => {
   const before = await store('chat-1');
-  before.projects.push({ id: 'p', name: 'P', chats: [], expanded: true, createdAt: 1, workingDir: null });
+  before.projects.push({ id: 'p', name: 'P', chats: [], expanded: true, createdAt: 1, workingDir: '/p' });
   await before.save();
   const stored = await read(MANIFEST);
 
@@ -170,12 +170,14 @@ test('a helper that is slow at start never costs the list of chats', async () =>
   switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 503, json, times: 1 }];
   const page = await openPage({ startWaitMs: 50 });
   expect(chatIds(page)).toEqual([]);
+  page.hub.activeProjectId = 'p';
   page.store.addChat('default', testChat('chat-2'));
   expect(await page.save()).toBe(false);
   expect(await read(MANIFEST)).toBe(stored);
 
   await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-1', 'chat-2']));
   expect(page.projects.map(({ name }) => name)).toEqual(['Default', 'P']);
+  expect(page.hub.projectDir).toBe('/p');
   expect(await page.save()).toBe(true);
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
 });

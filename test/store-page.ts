@@ -14,7 +14,7 @@ export interface StorePageOptions {
 export class StorePage {
   readonly manager: ProjectSyncManager;
   readonly secrets: Map<string, string>;
-  private readonly hub: TestHub;
+  readonly hub: TestHub;
 
   private constructor({ userData, helperPort, secrets = new Map(), startWaitMs }: StorePageOptions) {
     Object.assign(globalThis, {
@@ -31,6 +31,8 @@ export class StorePage {
     // As start-up finds them.
     this.store.set('projects', []);
     this.hub._projects = [];
+    this.hub.updateProjectDirDisplay = () => {};
+    this.hub.scheduleActiveChatRestore = () => {};
     this.hub.secrets = {
       persistent: true,
       get: (name) => secrets.get(name) ?? '',

@@ -85,9 +85,12 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   /** Brings the stored tree into the page's: at start, and when someone else has written it since. */
   private openTree(durable: DurableStore): Promise<void> {
-    this.opening ??= this.readAndAdoptTree(durable).finally(() => {
-      this.opening = null;
-    });
+    this.opening ??= this.readAndAdoptTree(durable)
+      // Until it is read, the next saves ask for it again and leave it as it is.
+      .catch((error: unknown) => console.error('[STORAGE] Failed to load the stored projects:', error))
+      .finally(() => {
+        this.opening = null;
+      });
     return this.opening;
   }
 
