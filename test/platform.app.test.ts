@@ -68,6 +68,8 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
+  // Without its browser the application would end, and the test's process with it.
+  vi.spyOn(platform.app, 'quit').mockReturnValue();
   await (await platform.app.browser).stop();
   server.close();
   await rm(folder, { recursive: true, force: true });
