@@ -68,8 +68,9 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  // Without its browser the application would end, and the test's process with it.
-  vi.spyOn(platform.app, 'quit').mockReturnValue();
+  // Without its browser the application would end, and the test's process with it. No spy: those are taken back after
+  // the tests, and the news of the browser's end may come later.
+  platform.app.quit = () => {};
   await (await platform.app.browser).stop();
   server.close();
   await rm(folder, { recursive: true, force: true });
