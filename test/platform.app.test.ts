@@ -68,8 +68,7 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  // Without its browser the application would end, and the test's process with it. No spy: those are taken back after
-  // the tests, and the news of the browser's end may come later.
+  // Without its browser the application would end, and the test's process with it.
   platform.app.quit = () => {};
   await (await platform.app.browser).stop();
   server.close();
