@@ -34,6 +34,16 @@ afterAll(async () => {
 });
 
 const untilClosed = () => page.waitForSelector('#settings-modal', { hidden: true });
+
+/** The sidebar comes back a frame after the settings close; a click before that falls through. */
+async function pressNewChat(): Promise<void> {
+  await page.waitForFunction(() => {
+    const button = document.getElementById('btn-new-chat');
+    const box = button?.getBoundingClientRect();
+    return box && button?.contains(document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2));
+  });
+  await page.click('#btn-new-chat');
+}
 const fieldValue = (id: string) => page.$eval(`#${id}`, (field) => Reflect.get(field, 'value'));
 
 async function retype(id: string, text: string): Promise<void> {
@@ -79,7 +89,7 @@ test('a wrong key is not saved, and leaves the one in use valid', async () => {
   expect(await page.$('#settings-modal.hidden')).toBeNull();
   await page.click('#btn-cancel-settings');
 
-  await page.click('#btn-new-chat');
+  await pressNewChat();
   await page.type('#input-message', 'hello');
   await page.waitForFunction(() => {
     document.getElementById('btn-send')?.click();
@@ -123,7 +133,7 @@ test('without an account key a chat leads to the settings, and goes on with one'
   await retype('input-api-key', ' ');
   await page.click('#btn-save-settings');
   await untilClosed();
-  await page.click('#btn-new-chat');
+  await pressNewChat();
   await page.type('#input-message', 'hello');
   await page.keyboard.press('Enter');
   await page.click('.open-settings-btn');
