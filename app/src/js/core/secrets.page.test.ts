@@ -22,3 +22,14 @@ test.each([
   await new Promise((resolve) => setTimeout(resolve));
   expect(localStorage.getItem('quorvex_api_key')).toBe(left);
 });
+
+test('secrets that cannot be read sign the user out, and no older key takes their place', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  localStorage.setItem('quorvex_api_key', 'plain');
+  const writeSecret = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal('shellBridge', { readSecrets: () => Promise.reject(new Error('locked')), writeSecret });
+
+  expect((await openSecrets()).get('account-key')).toBe('');
+  expect(writeSecret).not.toHaveBeenCalled();
+  expect(localStorage.getItem('quorvex_api_key')).toBe('plain');
+});

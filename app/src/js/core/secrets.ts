@@ -10,7 +10,12 @@ const ACCOUNT_KEY = 'account-key';
  */
 export async function openSecrets(): Promise<SecretsApi> {
   const bridge = shellBridge();
-  const snapshot = await bridge?.readSecrets?.();
+  let isReadable = true;
+  const snapshot = await bridge?.readSecrets?.().catch((error: unknown) => {
+    // Without them the user is signed out, but the chats are there.
+    console.error('[SECRETS] Could not read the secrets:', error);
+    isReadable = false;
+  });
   const secrets = new Map(Object.entries(snapshot?.secrets ?? {}));
 
   /** In force at once; true when the host has taken it too. */
@@ -33,7 +38,8 @@ export async function openSecrets(): Promise<SecretsApi> {
     if (!plainKey || secrets.has(ACCOUNT_KEY) || (await keep(ACCOUNT_KEY, plainKey))) remove(KEYS.apiKey);
   }
 
-  void adoptPlainAccountKey();
+  // What can't be read may hold a newer key.
+  if (isReadable) void adoptPlainAccountKey();
   return {
     persistent: snapshot?.persistent ?? false,
     get: (name) => secrets.get(name) ?? '',
