@@ -1,18 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { newFolder } from './lib/fixtures/new-folder.ts';
-import { createTestPlatform, type TestPlatform } from './lib/test-platform.ts';
+import { newFolder } from './lib/testing/new-folder.ts';
+import { createTestPlatform, type TestPlatform } from './lib/testing/test-platform.ts';
 
 /** What the helper and its port answer, and the order in which the host asked. */
 const helper = { portIsFree: true, starts: true, ready: [true], duringWait() {} };
 const calls: string[] = [];
 
-vi.mock('./lib/process-utils.ts', () => ({
+vi.mock('./lib/system/process-utils.ts', () => ({
   handleExistingInstance: async () => {
     calls.push('port check');
     return helper.portIsFree;
   },
 }));
-vi.mock('./lib/helper-server.ts', () => ({
+vi.mock('./lib/helper/helper-server.ts', () => ({
   init() {},
   getPort: () => 8765,
   getWsUrl: () => 'ws://localhost:8765/ws',
@@ -29,7 +29,7 @@ vi.mock('./lib/helper-server.ts', () => ({
   killHelperServer: () => void calls.push('kill'),
 }));
 // Would spend a prompt of whoever runs the tests.
-vi.mock('./lib/claude-cli.ts', () => ({ setUserDataPath() {}, checkClaudeCLI: async () => {} }));
+vi.mock('./lib/agent-cli/claude-cli.ts', () => ({ setUserDataPath() {}, checkClaudeCLI: async () => {} }));
 
 const processHooks = new Map<string | symbol, (...args: unknown[]) => void>();
 let platform: TestPlatform;

@@ -126,8 +126,8 @@ async function benchStart() {
 
 /** @returns {Promise<Row>} */
 async function benchStoredChats() {
-  /** @type {typeof import('../app/src/js/storage/bench.ts')} */
-  const { manifestWithChats } = await loadModule('app/src/js/storage/bench.ts');
+  /** @type {typeof import('../app/src/js/testing/storage-bench.ts')} */
+  const { manifestWithChats } = await loadModule('app/src/js/testing/storage-bench.ts');
   const folder = await mkdtemp(join(tmpdir(), 'quorvex-bench-'));
   await mkdir(join(folder, 'full', 'projects'), { recursive: true });
   await writeFile(join(folder, 'full', 'projects', 'manifest.json'), manifestWithChats(2000));
@@ -157,8 +157,8 @@ async function benchShell() {
 
 /** Modules that time parts of the page in a browser, each with the function that gives its rows. */
 const PAGE_BENCHES = {
-  'app/src/js/message-renderer/bench.ts': 'benchTimeline',
-  'app/src/js/storage/bench.ts': 'benchStorage',
+  'app/src/js/testing/timeline-bench.ts': 'benchTimeline',
+  'app/src/js/testing/storage-bench.ts': 'benchStorage',
 };
 
 /** @returns {Promise<Row[]>} */

@@ -7,8 +7,8 @@ import type { Duplex } from 'node:stream';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import WebSocket, { WebSocketServer } from 'ws';
 import type { Hub } from '../app/src/js/core/hub.ts';
-import { store } from '../app/src/js/state-store.ts';
-import { WebSocketManager } from '../app/src/js/websocket.ts';
+import { store } from '../app/src/js/core/state-store.ts';
+import { WebSocketManager } from '../app/src/js/link/websocket.ts';
 import { type RunningHelper, startHelper } from '../peers/helper/helper.ts';
 import { findFreePort } from '../peers/shared/free-port.ts';
 

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { testChat } from '../app/src/js/storage/test-kit.ts';
+import { testChat } from '../app/src/js/testing/storage-kit.ts';
 import { type RunningHelper, startHelper } from '../peers/helper/helper.ts';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
 import type { Fault } from '../peers/shared/faults.ts';

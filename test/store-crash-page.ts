@@ -2,7 +2,7 @@
  * A page that changes its chats and saves them without end, until it is killed. It reports what it found at its start,
  * and after each save what is surely stored. A chat's item number n holds the text "n", then padding.
  */
-import { testChat } from '../app/src/js/storage/test-kit.ts';
+import { testChat } from '../app/src/js/testing/storage-kit.ts';
 import { StorePage } from './store-page.ts';
 
 export interface StoreReport {

@@ -1,8 +1,8 @@
 /** The page's store without a page: what it uses of the hub, and a host that keeps files. */
-import { deleteFile, readFile, writeFile } from '../app/lib/page-files.ts';
+import { deleteFile, readFile, writeFile } from '../app/lib/window/page-files.ts';
+import { ProjectSyncManager } from '../app/src/js/chats/storage/project-sync-manager.ts';
 import type { Chat, Project } from '../app/src/js/core/records.ts';
-import { ProjectSyncManager } from '../app/src/js/storage/project-sync-manager.ts';
-import { createTestHub, type TestHub } from '../app/src/js/test-hub.ts';
+import { createTestHub, type TestHub } from '../app/src/js/testing/test-hub.ts';
 
 export interface StorePageOptions {
   userData: string;

@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { newFolder } from './fixtures/new-folder.ts';
 import { getSetting, init, setSetting } from './settings-store.ts';
+import { newFolder } from './testing/new-folder.ts';
 
 function withFile(content?: string): string {
   const folder = newFolder();

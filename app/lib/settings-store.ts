@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage, isMissingPath } from './errors.ts';
-import { inOrder } from './in-order.ts';
-import { replaceFile } from './replace-file.ts';
+import { errorMessage, isMissingPath } from './system/errors.ts';
+import { inOrder } from './system/in-order.ts';
+import { replaceFile } from './system/replace-file.ts';
 
 const DEFAULTS = Object.freeze({ transparencyEnabled: false });
 

@@ -2,9 +2,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import * as external from './open-external.ts';
-import { createTestPlatform, type TestPlatform } from './test-platform.ts';
+import { createTestPlatform, type TestPlatform } from './testing/test-platform.ts';
 import { checkAppUpdate, compareVersions, init } from './updates.ts';
+import * as external from './window/open-external.ts';
 
 let answer = { status: 200, body: '' };
 const server = createServer((_request, response) => {

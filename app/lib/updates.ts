@@ -1,7 +1,7 @@
 import type { HostDialog, HostDialogParent, HostMessageBoxOptions } from '../platform/host-platform.ts';
-import { errorMessage } from './errors.ts';
-import { openExternal } from './open-external.ts';
-import { requestText } from './request.ts';
+import { errorMessage } from './system/errors.ts';
+import { requestText } from './system/request.ts';
+import { openExternal } from './window/open-external.ts';
 
 let dialog: HostDialog;
 let releasesUrl = '';

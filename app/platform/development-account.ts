@@ -1,4 +1,4 @@
-import { writeSecret } from '../lib/secrets.ts';
+import { writeSecret } from '../lib/system/secrets.ts';
 
 /** `npm start` brings its own site with an account on it; the user is signed in there from the first second. */
 export async function signInForDevelopment(): Promise<void> {

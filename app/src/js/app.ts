@@ -1,58 +1,58 @@
-import { AiProviderAnalytics } from './ai-provider-analytics.ts';
-import {
-  onValidationChange,
-  setEdgeUrl,
-  setupApiKeyValidation,
-  validateApiKeyAtStartup,
-} from './api-validation.ts';
-import { ChatManager } from './chat-manager.ts';
+import { ChatManager } from './chats/lifecycle/chat-manager.ts';
+import { Sidebar } from './chats/navigation/sidebar.ts';
+import { SidebarHoverCard } from './chats/navigation/sidebar-hover-card.ts';
+import { TitlebarTabs } from './chats/navigation/titlebar-tabs.ts';
+import { DragDrop } from './chats/projects/drag-drop.ts';
+import { ProjectManager } from './chats/projects/project-manager.ts';
 import { ComposerFooter } from './composer/composer-footer.ts';
+import * as seed from './composer/selection/seed.ts';
+import { selectionOperations } from './composer/selection/selection-operations.ts';
+import { conversationOperations } from './conversation/conversation-operations.ts';
+import { MessageHandler } from './conversation/receiving/message-handler.ts';
+import { PendingMessageUI } from './conversation/sending/message-queue.ts';
+import { MessageSender } from './conversation/sending/message-sender.ts';
+import { AiProviderAnalytics } from './conversation/telemetry/ai-provider-analytics.ts';
 import { atMost } from './core/at-most.ts';
 import { selectConnectionConfig } from './core/connection-origins.ts';
-import type { ChatOperations } from './core/hub/chats.ts';
+import type { ChatOperations } from './core/contracts/chats.ts';
 import type {
   ComposerImageStash,
   CreditsDefaultMigration,
   SelectionOperations,
-} from './core/hub/composer.ts';
-import type { ConversationOperations } from './core/hub/conversation.ts';
-import type { HubForwarders } from './core/hub/forwarders.ts';
-import type { SecretsApi } from './core/hub/link.ts';
-import type { AccountBalance, AccountSettingsValues } from './core/hub/settings.ts';
-import type { HubFields, HubOperations, PageConfig } from './core/hub/state.ts';
+} from './core/contracts/composer.ts';
+import type { ConversationOperations } from './core/contracts/conversation.ts';
+import type { HubForwarders } from './core/contracts/forwarders.ts';
+import type { SecretsApi } from './core/contracts/link.ts';
+import type { AccountBalance, AccountSettingsValues } from './core/contracts/settings.ts';
+import type { HubFields, HubOperations, PageConfig } from './core/contracts/state.ts';
 import type { Hub, HubManagers } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
 import type { Project, QueuedPrompt, RoutePriority } from './core/records.ts';
 import { services } from './core/service-settings.ts';
 import { getBool, getRaw, KEYS, set } from './core/storage.ts';
-import { DiffPreview } from './diff-preview.ts';
-import { DragDrop } from './drag-drop.ts';
 import { applyBackdropClasses } from './hub/backdrop.ts';
 import { chatOperations } from './hub/chat-operations.ts';
-import { conversationOperations } from './hub/conversation-operations.ts';
 import { forwarders } from './hub/forwarders.ts';
 import { hubOperations } from './hub/operations.ts';
 import { loadRuntimeConfig } from './hub/runtime-config.ts';
-import * as seed from './hub/seed.ts';
-import { selectionOperations } from './hub/selection-operations.ts';
 import { HubStoreState } from './hub/store-state.ts';
-import { MessageHandler } from './message-handler.ts';
-import { PendingMessageUI } from './message-queue.ts';
-import { MessageRenderer } from './message-renderer.ts';
-import { MessageSender } from './message-sender.ts';
+import { WebSocketManager } from './link/websocket.ts';
 import * as catalog from './models/model-catalog.ts';
 import * as notYet from './not-yet.ts';
-import { ProjectManager } from './project-manager.ts';
 import { QuorvexHarness } from './quorvex-harness/index.ts';
-import { Settings } from './settings.ts';
-import { StatusManager } from './status-manager.ts';
+import { Settings } from './settings/settings.ts';
+import { SettingsNav } from './settings/settings-nav.ts';
+import {
+  onValidationChange,
+  setEdgeUrl,
+  setupApiKeyValidation,
+  validateApiKeyAtStartup,
+} from './setup/sign-in/api-validation.ts';
+import { StatusManager } from './timeline/activity/status-manager.ts';
+import { DiffPreview } from './timeline/diffs/diff-preview.ts';
+import { MessageRenderer } from './timeline/list/message-renderer.ts';
 import { ImagePreview } from './ui/image-preview.ts';
 import { Modals } from './ui/modals.ts';
-import { SettingsNav } from './ui/settings-nav.ts';
-import { Sidebar } from './ui/sidebar.ts';
-import { SidebarHoverCard } from './ui/sidebar-hover-card.ts';
-import { TitlebarTabs } from './ui/titlebar-tabs.ts';
-import { WebSocketManager } from './websocket.ts';
 import { offerEarlyChat } from './wiring/early-chat.ts';
 import { bindAllEvents } from './wiring/index.ts';
 

@@ -1,6 +1,6 @@
 import { QuorvexApp } from './app.ts';
 import { openSecrets } from './core/secrets.ts';
-import { installGlobalRendererDiagnostics } from './error-reporter.ts';
+import { installGlobalRendererDiagnostics } from './wiring/error-reporter.ts';
 import { wireTitlebar } from './wiring/wire-titlebar.ts';
 
 declare global {

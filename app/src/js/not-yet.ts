@@ -2,18 +2,23 @@
  * Managers whose features are still to come, each with the least that the rest of the page relies on. When a feature
  * is built, its class moves into a module of its own and leaves this file.
  */
-import type { PlanModeManagerApi, PlaytestPanelApi } from './core/hub/cards.ts';
-import type { ChatSyncApi } from './core/hub/chats.ts';
-import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/hub/composer.ts';
-import type { MessageEditorApi, TaskNotificationManagerApi } from './core/hub/conversation.ts';
-import type { SkillsManagerApi } from './core/hub/settings.ts';
-import type { RojoManagerApi, SetupFlowApi, SetupRequestOptions, SetupResult } from './core/hub/setup.ts';
+import type { PlanModeManagerApi, PlaytestPanelApi } from './core/contracts/cards.ts';
+import type { ChatSyncApi } from './core/contracts/chats.ts';
+import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/contracts/composer.ts';
+import type { MessageEditorApi, TaskNotificationManagerApi } from './core/contracts/conversation.ts';
+import type { SkillsManagerApi } from './core/contracts/settings.ts';
+import type {
+  RojoManagerApi,
+  SetupFlowApi,
+  SetupRequestOptions,
+  SetupResult,
+} from './core/contracts/setup.ts';
 import type { Hub } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
 import type { ProviderId } from './core/records.ts';
 import { KEYS, set } from './core/storage.ts';
-import { installCodexCli } from './setup/codex-install.ts';
-import { CodexUpdater, type UpdateOptions } from './setup/codex-update.ts';
+import { installCodexCli } from './setup/cli/codex-install.ts';
+import { CodexUpdater, type UpdateOptions } from './setup/cli/codex-update.ts';
 import { getHelperSetup, postHelperSetup } from './setup/helper-setup.ts';
 import { byId } from './ui/dom.ts';
 import { showWelcomeScreen } from './ui/screens.ts';

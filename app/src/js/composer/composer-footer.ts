@@ -1,4 +1,4 @@
-import type { ComposerFooterApi, ModelAuthMap, ModelCatalogEntry } from '../core/hub/composer.ts';
+import type { ComposerFooterApi, ModelAuthMap, ModelCatalogEntry } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import type { ProviderId } from '../core/records.ts';

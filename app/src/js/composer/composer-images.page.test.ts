@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTestChat, createTestHub, type TestHub } from '../test-hub.ts';
+import { createTestChat, createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { el } from '../ui/dom.ts';
 import { formatBytes } from './image-files.ts';
 

@@ -1,5 +1,5 @@
 /** What the model list offers. */
-import type { ModelAuthMap, ModelCatalogEntry } from '../core/hub/composer.ts';
+import type { ModelAuthMap, ModelCatalogEntry } from '../core/contracts/composer.ts';
 import {
   CODEX_FREE_ALLOWED_MODELS,
   MODEL_CATALOG,

@@ -2,8 +2,8 @@
  * The hub that every manager gets as its only argument. Managers reach state and each other through it at the time of
  * a call, never through another manager's class and never while they are constructed.
  */
-import type { StateStore } from '../state-store.ts';
-import type { PlanModeManagerApi, PlaytestPanelApi } from './hub/cards.ts';
+
+import type { PlanModeManagerApi, PlaytestPanelApi } from './contracts/cards.ts';
 import type {
   ChatManagerApi,
   ChatOperations,
@@ -13,13 +13,13 @@ import type {
   SidebarApi,
   SidebarHoverCardApi,
   TitlebarTabsApi,
-} from './hub/chats.ts';
+} from './contracts/chats.ts';
 import type {
   ComposerDropdownsApi,
   ComposerFooterApi,
   SelectionOperations,
   SlashCommandManagerApi,
-} from './hub/composer.ts';
+} from './contracts/composer.ts';
 import type {
   AiProviderAnalyticsApi,
   ConversationOperations,
@@ -31,20 +31,21 @@ import type {
   RouteRetryAutopilotApi,
   TaskNotificationManagerApi,
   TtfwAnalyticsApi,
-} from './hub/conversation.ts';
-import type { HubForwarders } from './hub/forwarders.ts';
-import type { QuorvexHarnessApi } from './hub/harness.ts';
+} from './contracts/conversation.ts';
+import type { HubForwarders } from './contracts/forwarders.ts';
+import type { QuorvexHarnessApi } from './contracts/harness.ts';
 import type {
   ComposerHoverPreviewApi,
   ImagePreviewApi,
   ModalsApi,
   SecretsApi,
   WebSocketManagerApi,
-} from './hub/link.ts';
-import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './hub/settings.ts';
-import type { RojoManagerApi, SetupFlowApi } from './hub/setup.ts';
-import type { HubFields, HubOperations, StoreBackedState } from './hub/state.ts';
-import type { DiffPreviewApi, MessageRendererApi, StatusManagerApi } from './hub/timeline.ts';
+} from './contracts/link.ts';
+import type { SettingsApi, SettingsNavApi, SkillsManagerApi } from './contracts/settings.ts';
+import type { RojoManagerApi, SetupFlowApi } from './contracts/setup.ts';
+import type { HubFields, HubOperations, StoreBackedState } from './contracts/state.ts';
+import type { DiffPreviewApi, MessageRendererApi, StatusManagerApi } from './contracts/timeline.ts';
+import type { StateStore } from './state-store.ts';
 
 /** The managers, in the order in which the hub builds them. */
 export interface HubManagers {

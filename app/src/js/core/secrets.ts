@@ -1,4 +1,4 @@
-import type { SecretsApi } from './hub/link.ts';
+import type { SecretsApi } from './contracts/link.ts';
 import { shellBridge } from './platform.ts';
 import { getRaw, KEYS, remove } from './storage.ts';
 

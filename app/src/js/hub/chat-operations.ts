@@ -1,10 +1,10 @@
-import type { ChatOperations } from '../core/hub/chats.ts';
+import { resendLastUserTurn } from '../conversation/errors/resend.ts';
+import type { ChatOperations } from '../core/contracts/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, findById } from '../ui/dom.ts';
 import { hideMainScreens } from '../ui/screens.ts';
-import { resendLastUserTurn } from './resend.ts';
 
 const SYNC_REPLAY_LATEST_MS = 2000;
 

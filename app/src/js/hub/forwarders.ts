@@ -1,4 +1,4 @@
-import type { HubForwarders } from '../core/hub/forwarders.ts';
+import type { HubForwarders } from '../core/contracts/forwarders.ts';
 import type { Hub } from '../core/hub.ts';
 
 /** One line each: the manager is looked up at the time of the call. */

@@ -1,20 +1,14 @@
-import type { HubOperations } from '../core/hub/state.ts';
+import { loadRenderStyle, renderStyleMessage } from '../cards/renders/render-style-settings.ts';
+import type { HubOperations } from '../core/contracts/state.ts';
 import type { Hub } from '../core/hub.ts';
-import type { TurnCostMeta } from '../core/records.ts';
 import { getBool, getRaw, KEYS, set } from '../core/storage.ts';
 import { isUnwritableChat } from '../core/storage-state.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
-import { formatMessage } from '../message-formatter.ts';
 import * as catalog from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
-import { loadRenderStyle, renderStyleMessage } from '../render-style-settings.ts';
-import { autoResizeTextarea } from '../utils.ts';
-
-export const MANAGED_TURN_COST: TurnCostMeta = Object.freeze({
-  actionCostLabel: 'Quorvex Credits',
-  actionCostBalanceType: 'managed_ai_credits',
-  useQuorvexCredits: true,
-});
+import { MANAGED_TURN_COST } from '../models/turn-cost-meta.ts';
+import { formatMessage } from '../timeline/message-formatter.ts';
+import { autoResizeTextarea } from '../ui/utils.ts';
 
 /** Toggles that are on until the user turns them off. */
 function isOnUnlessTurnedOff(key: string): boolean {

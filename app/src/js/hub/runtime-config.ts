@@ -1,4 +1,4 @@
-import type { PageConfig } from '../core/hub/state.ts';
+import type { PageConfig } from '../core/contracts/state.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
 
 const RUNTIME_CONFIG_TIMEOUT_MS = 2500;

@@ -1,6 +1,6 @@
-import type { StoreBackedState } from '../core/hub/state.ts';
+import type { StoreBackedState } from '../core/contracts/state.ts';
 import type { Chat, Credits, ModelSelection, Project } from '../core/records.ts';
-import { type StateStore, store } from '../state-store.ts';
+import { type StateStore, store } from '../core/state-store.ts';
 
 /** The hub's properties whose truth lives in the store. */
 export abstract class HubStoreState implements StoreBackedState {

@@ -2,7 +2,7 @@
  * Which models exist, who provides them and what each can do. Constants and pure functions only; ids are wire values
  * and stand in stored chats, so they never change.
  */
-import type { ModelCatalogEntry } from '../core/hub/composer.ts';
+import type { ModelCatalogEntry } from '../core/contracts/composer.ts';
 import type { ProviderId, ReasoningLevel, RoutePriority } from '../core/records.ts';
 
 export const MODEL_CATALOG: readonly ModelCatalogEntry[] = Object.freeze([

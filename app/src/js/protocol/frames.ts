@@ -10,7 +10,7 @@ import type {
   RoutePriority,
   ScriptType,
 } from '../core/records.ts';
-import type { MSG } from './msg.ts';
+import type { MSG } from './messages.ts';
 
 /** The payload of an inbound frame: JSON text as a rule, an object now and then. */
 export type Payload<Content extends object> = string | Content;

@@ -1,5 +1,5 @@
-import type { QuorvexHarnessApi } from '../core/hub/harness.ts';
-import type { WebSocketManagerApi } from '../core/hub/link.ts';
+import type { QuorvexHarnessApi } from '../core/contracts/harness.ts';
+import type { WebSocketManagerApi } from '../core/contracts/link.ts';
 import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
 import type { CommandResult } from './command.ts';
 import type { FileRequest } from './interpreter/file-requests.ts';

@@ -1,7 +1,8 @@
 /** The counter at the foot of the sidebar, and where its figures come from. */
-import { resolveEdgeUrlForApiKey, resolveSiteUrlForApiKey } from '../api-validation.ts';
+
 import type { Hub } from '../core/hub.ts';
 import { KEYS, set } from '../core/storage.ts';
+import { resolveEdgeUrlForApiKey, resolveSiteUrlForApiKey } from '../setup/sign-in/api-validation.ts';
 import { findById } from '../ui/dom.ts';
 import {
   describeCounter,

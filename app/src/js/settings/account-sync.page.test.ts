@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTestHub, type TestHub } from '../test-hub.ts';
+import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { el } from '../ui/dom.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
 import { AccountSync } from './account-sync.ts';

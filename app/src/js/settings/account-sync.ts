@@ -2,7 +2,7 @@
  * Two choices belong to the account and follow the user from one machine to the next: automatic playtests and the route.
  * Whatever brings a value, it passes `applySettingsValues`; its source says what it counts for.
  */
-import type { AccountSettingsValues } from '../core/hub/settings.ts';
+import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/is-record.ts';
 import { KEYS, set } from '../core/storage.ts';

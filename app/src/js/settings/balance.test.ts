@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AccountBalance } from '../core/hub/settings.ts';
+import type { AccountBalance } from '../core/contracts/settings.ts';
 import {
   describeCounter,
   getAccountPayloadManagedMode,

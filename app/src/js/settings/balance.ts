@@ -1,5 +1,5 @@
 /** What the account has left on the route in force, read from the payloads of edge and site. */
-import type { AccountBalance } from '../core/hub/settings.ts';
+import type { AccountBalance } from '../core/contracts/settings.ts';
 import { isRecord } from '../core/is-record.ts';
 
 export const MANAGED = 'managed_ai_credits';

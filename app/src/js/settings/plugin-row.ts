@@ -2,7 +2,10 @@
 import type { PluginStatus } from '../core/bridge.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
-import { installPluginWithHelperFallback, persistPluginBootstrapKey } from '../setup/plugin-install.ts';
+import {
+  installPluginWithHelperFallback,
+  persistPluginBootstrapKey,
+} from '../setup/studio/plugin-install.ts';
 import { byId, el } from '../ui/dom.ts';
 import { icon } from '../ui/icons.ts';
 

@@ -3,12 +3,13 @@
  * helper is out of reach, status 404 or 405 that it is older than the route; any other failure is its own word, and
  * nobody does the work in its place.
  */
+
+import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
 import { readEvents } from '../core/event-stream.ts';
-import type { SetupRequestOptions, SetupResult } from '../core/hub/setup.ts';
 import { isRecord } from '../core/is-record.ts';
 import { shellBridge } from '../core/platform.ts';
 import { wsUrlToHttpBase } from '../core/urls.ts';
-import { localApiFetch } from '../local-api-auth.ts';
+import { localApiFetch } from '../link/local-api-auth.ts';
 
 const STREAM_BROKE_OFF =
   'The local server connection closed before the Claude Code reinstall finished. Please try again.';

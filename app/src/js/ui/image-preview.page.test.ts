@@ -9,7 +9,7 @@ let hub: Hub;
 let preview: ImagePreview;
 
 beforeAll(async () => {
-  const href = new URL('../../css/widgets.css', import.meta.url).href;
+  const href = new URL('../../css/ui.css', import.meta.url).href;
   await new Promise((loaded) => {
     document.head.append(el('link', { rel: 'stylesheet', href, on: { load: loaded } }));
   });

@@ -1,4 +1,4 @@
-import type { ComposerHoverPreviewApi, ImagePreviewApi } from '../core/hub/link.ts';
+import type { ComposerHoverPreviewApi, ImagePreviewApi } from '../core/contracts/link.ts';
 import type { Hub } from '../core/hub.ts';
 import { el, findById } from './dom.ts';
 import { placeBesideAnchor } from './hover-placement.ts';

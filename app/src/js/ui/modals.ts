@@ -1,4 +1,4 @@
-import type { AppAlertOptions, ModalsApi } from '../core/hub/link.ts';
+import type { AppAlertOptions, ModalsApi } from '../core/contracts/link.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById } from './dom.ts';
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createTestHub } from '../test-hub.ts';
+import { createTestHub } from '../testing/test-hub.ts';
 import { byId, el } from '../ui/dom.ts';
 import { wireCliUpdates } from './cli-updates.ts';
 

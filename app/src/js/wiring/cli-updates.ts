@@ -1,10 +1,11 @@
 /** The two "Check for Updates" buttons of the system tools, each with its own status below it. */
+
+import type { SetupResult, UpdateStatus } from '../core/contracts/setup.ts';
 import { readEvents } from '../core/event-stream.ts';
-import type { SetupResult, UpdateStatus } from '../core/hub/setup.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { DEFAULT_LOCAL_SERVER_BASE } from '../core/urls.ts';
-import { localApiFetch } from '../local-api-auth.ts';
+import { localApiFetch } from '../link/local-api-auth.ts';
 import { findById } from '../ui/dom.ts';
 
 const MAX_STATUS_LENGTH = 8000;

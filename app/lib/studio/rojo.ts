@@ -1,0 +1,210 @@
+/** Starts and stops the one Rojo server, which syncs the files of a project folder to Studio. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { delimiter, resolve } from 'node:path';
+import type { HostWebContents, HostWindow } from '../../platform/host-platform.ts';
+import type { BridgeEvents, Result, RojoStartResult, RojoStatus } from '../../src/js/core/bridge.ts';
+import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
+import { runCommand } from '../agent-cli/cli-command.ts';
+import { errorMessage } from '../system/errors.ts';
+import { endProcess, endProcessNow, endsWithin } from '../system/process-utils.ts';
+
+/** With its extension on Windows, where the command interpreter could else pick a script of that name. */
+const ROJO = process.platform === 'win32' ? 'rojo.exe' : 'rojo';
+/** Where its installers put it, in the home folder or for all users. */
+const INSTALL_PLACES = [
+  '.cargo/bin',
+  '.rokit/bin',
+  '.aftman/bin',
+  '.foreman/bin',
+  '/opt/homebrew/bin',
+  '/usr/local/bin',
+];
+const INSTALL_CHECK_TIMEOUT_MS = 5000;
+/** A server that prints none of the success words counts as started when it still runs after this time. */
+const START_WATCH_MS = 3000;
+const SUCCESS_WORDS = ['listening', 'Serving', 'started'];
+/** How long a new server waits for the stopped one to leave the port. */
+const PREVIOUS_END_LIMIT_MS = 3000;
+
+const INSTALL_HINT = `Install Rojo with: cargo install rojo\nOr download from: ${SHIPPED_SERVICES.rojoReleases}`;
+
+/** From the request to start until the process has ended or a stop was asked for. */
+interface RojoServer {
+  readonly projectDir: string;
+  process?: ChildProcess;
+  /** The user or the exit ended it, which is no failure whatever it says. */
+  stopped: boolean;
+  /** All of its error output, or why it could not run. */
+  errorText: string;
+}
+
+/** Where output and end of the server are told. */
+type EventWindow = Pick<HostWindow, 'isDestroyed'> & { readonly webContents: Pick<HostWebContents, 'send'> };
+
+interface StartFailure {
+  error: string;
+  details?: string;
+}
+
+const STOPPED: StartFailure = { error: 'Rojo was stopped before it had started' };
+
+let rojoServer: RojoServer | undefined;
+let stoppedProcess: ChildProcess | undefined;
+let mainWindowRef: EventWindow | undefined;
+
+export function setMainWindow(window: EventWindow): void {
+  mainWindowRef = window;
+}
+
+function sendToRenderer<Event extends 'rojo-log' | 'rojo-stopped'>(
+  event: Event,
+  payload: BridgeEvents[Event],
+): void {
+  if (mainWindowRef && !mainWindowRef.isDestroyed()) mainWindowRef.webContents.send(event, payload);
+}
+
+export function getRojoStatus(): RojoStatus {
+  if (!rojoServer?.process) return { running: false, projectDir: null };
+  return { running: true, projectDir: rojoServer.projectDir };
+}
+
+export async function startRojo(projectDir: unknown): Promise<RojoStartResult> {
+  if (rojoServer) return { success: false, error: 'Rojo is already running', running: true };
+  if (typeof projectDir !== 'string' || !projectDir)
+    return { success: false, error: 'No project directory specified' };
+
+  const server: RojoServer = { projectDir, stopped: false, errorText: '' };
+  rojoServer = server;
+  try {
+    const failure = (await findObstacle(projectDir)) ?? (await launch(server));
+    return failure ? { success: false, ...failure } : { success: true, running: true, projectDir };
+  } catch (error) {
+    console.error('Failed to start Rojo:', error);
+    return { success: false, error: errorMessage(error) };
+  } finally {
+    if (!server.process) forget(server);
+  }
+}
+
+/** The record may already be that of a newer server. */
+function forget(server: RojoServer): void {
+  if (rojoServer === server) rojoServer = undefined;
+}
+
+async function findObstacle(projectDir: string): Promise<StartFailure | undefined> {
+  // A process can't start in a missing folder, and the system then reports the program as missing.
+  const isFolder = await stat(projectDir).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+  if (!isFolder) return { error: 'Project directory not found', details: projectDir };
+  const { ok, stderr, failure } = await runCommand(ROJO, ['--version'], {
+    ...launchOptions(projectDir),
+    timeoutMs: INSTALL_CHECK_TIMEOUT_MS,
+  });
+  if (!ok) {
+    const details = withErrorLog(INSTALL_HINT, stderr.trim() || failure);
+    return { error: 'Rojo is not installed or not in PATH', details };
+  }
+  if (stoppedProcess) await endsWithin(stoppedProcess, PREVIOUS_END_LIMIT_MS);
+  return undefined;
+}
+
+/** In the project's folder, since toolchain managers run the version that the project names. */
+function launchOptions(projectDir: string): { cwd: string; env: NodeJS.ProcessEnv } {
+  if (process.platform === 'win32') return { cwd: projectDir, env: process.env };
+  // An application that the desktop starts lacks what the user's shell adds to the search path.
+  const places = INSTALL_PLACES.map((place) => resolve(homedir(), place));
+  return { cwd: projectDir, env: { ...process.env, PATH: [process.env.PATH, ...places].join(delimiter) } };
+}
+
+/** Resolves once the server has started, or to the reason why it has not. */
+function launch(server: RojoServer): Promise<StartFailure | undefined> {
+  if (server.stopped) return Promise.resolve(STOPPED);
+  console.log('Starting Rojo server in:', server.projectDir);
+  const child = spawn(ROJO, ['serve'], {
+    ...launchOptions(server.projectDir),
+    stdio: ['ignore', 'pipe', 'pipe'],
+    shell: process.platform === 'win32',
+    windowsHide: true,
+  });
+  server.process = child;
+
+  return new Promise((resolve) => {
+    const watch = setTimeout(() => resolve(undefined), START_WATCH_MS);
+    const end = () => {
+      clearTimeout(watch);
+      server.process = undefined;
+      forget(server);
+      resolve(server.stopped ? STOPPED : explainFailure(server.errorText));
+    };
+    child.stdout.setEncoding('utf8').on('data', (message: string) => {
+      console.log('[Rojo]', message.trim());
+      sendToRenderer('rojo-log', { type: 'stdout', message });
+      if (SUCCESS_WORDS.some((word) => message.includes(word))) resolve(undefined);
+    });
+    child.stderr.setEncoding('utf8').on('data', (message: string) => {
+      console.error('[Rojo Error]', message.trim());
+      server.errorText += message;
+      sendToRenderer('rojo-log', { type: 'stderr', message });
+    });
+    child.on('error', (error) => {
+      console.error('Rojo process error:', error);
+      if (child.pid !== undefined) return;
+      server.errorText = error.message;
+      end();
+    });
+    child.on('close', (code) => {
+      console.log('Rojo process exited with code:', code);
+      end();
+      // The page takes an error text as a crash.
+      sendToRenderer('rojo-stopped', { code, error: server.stopped ? '' : server.errorText });
+    });
+  });
+}
+
+/** What the page shows of a server that ended before it had started. */
+export function explainFailure(errorText: string): StartFailure {
+  const text = errorText.toLowerCase();
+  if (text.includes('project')) {
+    const hint = 'Make sure your project directory contains a default.project.json file.';
+    return { error: 'No Rojo project file found', details: withErrorLog(hint, errorText) };
+  }
+  if (text.includes('not found') || text.includes('enoent')) {
+    return { error: 'Rojo is not installed', details: withErrorLog(INSTALL_HINT, errorText) };
+  }
+  return { error: 'Rojo failed to start', details: errorText || 'Unknown error' };
+}
+
+function withErrorLog(hint: string, log: string): string {
+  return log ? `${hint}\n\n--- Error Log ---\n${log}` : hint;
+}
+
+export async function stopRojo(): Promise<Result<{ running: false }>> {
+  const child = takeForStop();
+  if (child) {
+    console.log('Stopping Rojo server, PID:', child.pid);
+    await endProcess(child);
+  }
+  return { success: true, running: false };
+}
+
+/** For the exit: returns at once, the server is being stopped. */
+export function killRojoServer(): void {
+  const child = takeForStop();
+  if (!child) return;
+  console.log('Killing Rojo server PID:', child.pid);
+  endProcessNow(child);
+}
+
+/** A server that is still being prepared will not start after this. */
+function takeForStop(): ChildProcess | undefined {
+  if (!rojoServer) return undefined;
+  const { process: child } = rojoServer;
+  rojoServer.stopped = true;
+  rojoServer = undefined;
+  stoppedProcess = child ?? stoppedProcess;
+  return child;
+}

@@ -1,0 +1,74 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { findFreePort } from '../../../peers/shared/free-port.ts';
+import { findListener, handleExistingInstance } from './process-utils.ts';
+
+const KILL = { response: 0 };
+const EXIT = { response: 1 };
+
+// The check counts a missing tool as a free port.
+describe.skipIf(spawnSync('lsof', ['-v']).error)('a process on the port of the helper', () => {
+  const dialog = { showMessageBox: vi.fn(), showErrorBox: vi.fn() };
+  let port: number;
+  let other: ChildProcess | undefined;
+
+  beforeEach(async () => {
+    vi.spyOn(console, 'log').mockReturnValue();
+    port = await findFreePort();
+  });
+
+  afterEach(() => {
+    other?.kill('SIGKILL');
+    other = undefined;
+    vi.resetAllMocks();
+  });
+
+  async function occupy(setUp = ''): Promise<void> {
+    const listen = `require('net').createServer().listen(${port}, '127.0.0.1', () => console.log('listening'))`;
+    other = spawn(process.execPath, ['-e', `${setUp}; ${listen}`], { stdio: ['ignore', 'pipe', 'inherit'] });
+    if (other.stdout) await once(other.stdout, 'data');
+  }
+
+  test('is not there: nobody is asked', async () => {
+    expect(await handleExistingInstance(port, dialog)).toBe(true);
+    expect(dialog.showMessageBox).not.toHaveBeenCalled();
+  });
+
+  test.each(['', 'process.on("SIGTERM", () => {})'])('is ended when the user says so (%j)', async (setUp) => {
+    await occupy(setUp);
+    dialog.showMessageBox.mockResolvedValue(KILL);
+    expect(await handleExistingInstance(port, dialog, { terminated: 300, killed: 3000 })).toBe(true);
+    expect(dialog.showMessageBox.mock.lastCall?.[0].detail).toContain(`port ${port} (PID: ${other?.pid})`);
+    expect(dialog.showErrorBox).not.toHaveBeenCalled();
+  });
+
+  test('stays when the user prefers to exit', async () => {
+    await occupy();
+    dialog.showMessageBox.mockResolvedValue(EXIT);
+    expect(await handleExistingInstance(port, dialog)).toBe(false);
+    expect(other?.kill(0)).toBe(true);
+    expect(other?.signalCode).toBeNull();
+  });
+
+  test('that does not go in time is told to the user', async () => {
+    await occupy('process.on("SIGTERM", () => {})');
+    dialog.showMessageBox.mockResolvedValue(KILL);
+    expect(await handleExistingInstance(port, dialog, { terminated: 0, killed: 0 })).toBe(false);
+    expect(dialog.showErrorBox).toHaveBeenCalledWith(
+      'Backend Still Running',
+      expect.stringContaining(`${port}`),
+    );
+  });
+});
+
+test('the process on a port is read from the first fitting line of the Windows list', () => {
+  const list = [
+    '  TCP    127.0.0.1:50001        0.0.0.0:0              LISTENING       11',
+    '  TCP    [::1]:5000             [::]:0                 LISTENING       x',
+    '  TCP    127.0.0.1:5000         0.0.0.0:0              LISTENING       4711',
+    '  TCP    0.0.0.0:5000           0.0.0.0:0              LISTENING       12',
+  ].join('\r\n');
+  expect(findListener(list, 5000)).toBe(4711);
+  expect(findListener(list, 500)).toBeNull();
+});

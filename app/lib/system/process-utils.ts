@@ -1,0 +1,142 @@
+/** Ends processes: those that the host has started, and one that sits on the helper's port. */
+import { type ChildProcess, exec, execFile, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import type { HostDialog } from '../../platform/host-platform.ts';
+
+const runLine = promisify(exec);
+const runFile = promisify(execFile);
+
+const RELEASE_POLL_MS = 100;
+/** How long a process may take to leave the port after each way of ending it. */
+const RELEASE_LIMITS_MS: { terminated: number; killed: number } = { terminated: 4000, killed: 1000 };
+
+/** False: the user chose to exit, or the other process did not stop. */
+export async function handleExistingInstance(
+  port: number,
+  dialog: Pick<HostDialog, 'showMessageBox' | 'showErrorBox'>,
+  limitsMs = RELEASE_LIMITS_MS,
+): Promise<boolean> {
+  const pid = await getProcessOnPort(port);
+  if (pid === null) return true;
+  console.log('Found existing process on port', port, 'PID:', pid);
+
+  const { response } = await dialog.showMessageBox({
+    type: 'question',
+    title: 'Quorvex Studio Already Running',
+    message: 'Quorvex Studio is already running',
+    detail: `Another instance is using port ${port} (PID: ${pid}).\n\nWould you like to kill it and start a new instance?`,
+    buttons: ['Kill and Continue', 'Exit'],
+    defaultId: 0,
+    cancelId: 1,
+  });
+  if (response !== 0) {
+    console.log('User chose to exit');
+    return false;
+  }
+
+  console.log('User chose to kill existing instance');
+  await killProcessByPid(pid);
+  if (await waitForPortRelease(port, pid, limitsMs.terminated)) return true;
+  // On Windows the first end was already a forced one.
+  if (process.platform !== 'win32') {
+    signal(pid, 'SIGKILL');
+    if (await waitForPortRelease(port, pid, limitsMs.killed)) return true;
+  }
+  dialog.showErrorBox(
+    'Backend Still Running',
+    `The process using local port ${port} did not stop. Please restart Quorvex Studio.`,
+  );
+  return false;
+}
+
+/** Null also when the system's tool is missing or fails: start-up then goes on. */
+export async function getProcessOnPort(port: number): Promise<number | null> {
+  try {
+    if (process.platform === 'win32') {
+      const line = `netstat -ano | findstr :${port} | findstr LISTENING`;
+      return findListener((await runLine(line, { windowsHide: true })).stdout, port);
+    }
+    const { stdout } = await runFile('lsof', ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN']);
+    return readPid(stdout.split('\n')[0]);
+  } catch {
+    return null;
+  }
+}
+
+/** The process id in the first fitting line of `netstat -ano`. */
+export function findListener(netstat: string, port: number): number | null {
+  for (const line of netstat.split(/\r?\n/)) {
+    const fields = line.trim().split(/\s+/);
+    // The search for ":876" finds ":8765" as well, and this process may be ended.
+    const pid = fields[1]?.endsWith(`:${port}`) ? readPid(fields.at(-1)) : null;
+    if (pid !== null) return pid;
+  }
+  return null;
+}
+
+function readPid(text = ''): number | null {
+  return /^\d+$/.test(text) ? Number(text) : null;
+}
+
+/** Whether the request to end was accepted, not whether the process has ended. */
+export async function killProcessByPid(pid: number): Promise<boolean> {
+  if (process.platform !== 'win32') return signal(pid, 'SIGTERM');
+  try {
+    await runFile('taskkill', ['/F', '/PID', String(pid)], { windowsHide: true });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function signal(pid: number, name: NodeJS.Signals): boolean {
+  try {
+    return process.kill(pid, name);
+  } catch {
+    return false;
+  }
+}
+
+export async function waitForPortRelease(
+  port: number,
+  previousPid: number,
+  limitMs = 5000,
+): Promise<boolean> {
+  const deadline = Date.now() + limitMs;
+  while (Date.now() < deadline) {
+    if ((await getProcessOnPort(port)) !== previousPid) return true;
+    await delay(RELEASE_POLL_MS);
+  }
+  return false;
+}
+
+/**
+ * Asks a process that the host has started to end. On Windows that process is the command interpreter, so all below it
+ * ends too, by force. A failure means that it has ended already.
+ */
+export async function endProcess(child: ChildProcess): Promise<void> {
+  if (process.platform !== 'win32') child.kill('SIGTERM');
+  else await runFile('taskkill', treeKillArgs(child), { windowsHide: true }).catch(() => {});
+}
+
+/** The same for the exit of the host, which can't wait for anything asynchronous. */
+export function endProcessNow(child: ChildProcess): void {
+  if (process.platform !== 'win32') child.kill('SIGTERM');
+  else spawnSync('taskkill', treeKillArgs(child), { stdio: 'ignore', windowsHide: true });
+}
+
+function treeKillArgs(child: ChildProcess): string[] {
+  return ['/F', '/T', '/PID', String(child.pid)];
+}
+
+export async function endsWithin(child: ChildProcess, limitMs: number): Promise<boolean> {
+  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return true;
+  try {
+    await once(child, 'exit', { signal: AbortSignal.timeout(limitMs) });
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { newFolder } from '../testing/new-folder.ts';
+import { createTestPlatform } from '../testing/test-platform.ts';
+import { deleteSecret, init, readSecrets, writeSecret } from './secrets.ts';
+
+let userDataPath: string;
+
+/** A new run of the application on the same files. */
+function restart(safeStorage = createTestPlatform(userDataPath).safeStorage) {
+  init({ userDataPath, safeStorage, ready: Promise.resolve() });
+}
+
+beforeEach(() => {
+  userDataPath = newFolder();
+  restart();
+});
+
+test('secrets outlast the run, encrypted and for their owner only', async () => {
+  await Promise.all([
+    writeSecret('account-key', 'qvx_secret'),
+    writeSecret('mcp:files', 'token'),
+    deleteSecret('mcp:files'),
+  ]);
+  restart();
+  expect(await readSecrets()).toEqual({ persistent: true, secrets: { 'account-key': 'qvx_secret' } });
+
+  const [file = ''] = readdirSync(userDataPath);
+  expect(readFileSync(join(userDataPath, file), 'latin1')).not.toContain('qvx_secret');
+  expect(statSync(join(userDataPath, file)).mode & 0o777).toBe(0o600);
+});
+
+test('without protected storage they last for the run and touch no disk', async () => {
+  const { safeStorage } = createTestPlatform(userDataPath);
+  restart({ ...safeStorage, isEncryptionAvailable: () => false });
+  expect(await writeSecret('account-key', 'qvx_secret')).toEqual({ success: true });
+  expect(await readSecrets()).toEqual({ persistent: false, secrets: { 'account-key': 'qvx_secret' } });
+  expect(readdirSync(userDataPath)).toEqual([]);
+});
+
+test('a file that this login cannot decrypt is kept beside the new one', async () => {
+  await writeSecret('account-key', 'old');
+  const { safeStorage } = createTestPlatform(userDataPath);
+  const stranger = {
+    ...safeStorage,
+    decryptString(): string {
+      throw new Error('Error while decrypting the ciphertext');
+    },
+  };
+  restart(stranger);
+  expect(await readSecrets()).toEqual({ persistent: true, secrets: {} });
+  await writeSecret('account-key', 'new');
+  expect(readdirSync(userDataPath)).toHaveLength(2);
+  restart();
+  expect((await readSecrets()).secrets).toEqual({ 'account-key': 'new' });
+});
+
+test('a request that comes before the platform is ready finds what is stored', async () => {
+  await writeSecret('account-key', 'kept');
+  const { safeStorage } = createTestPlatform(userDataPath);
+  let isReady = false;
+  const ready = new Promise<void>((resolve) => setTimeout(resolve, 20)).then(() => {
+    isReady = true;
+  });
+  init({ userDataPath, safeStorage: { ...safeStorage, isEncryptionAvailable: () => isReady }, ready });
+  await writeSecret('mcp:files', 'early');
+  expect(await readSecrets()).toEqual({
+    persistent: true,
+    secrets: { 'account-key': 'kept', 'mcp:files': 'early' },
+  });
+});
+
+test('a secret that could not be stored is reported', async () => {
+  const { safeStorage } = createTestPlatform(userDataPath);
+  const refusing = {
+    ...safeStorage,
+    encryptString(): Buffer {
+      throw new Error('The keychain is locked');
+    },
+  };
+  restart(refusing);
+  expect(await writeSecret('account-key', 'x')).toEqual({ success: false, error: 'The keychain is locked' });
+});

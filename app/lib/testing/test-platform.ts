@@ -1,0 +1,217 @@
+/** A desktop platform for tests: real folders, but windows that only remember what was done to them. */
+import { EventEmitter } from 'node:events';
+import { join } from 'node:path';
+import type {
+  HostIpcEvent,
+  HostMessageBoxOptions,
+  HostPlatform,
+  HostSession,
+  HostWebContents,
+  HostWindow,
+  HostWindowOptions,
+} from '../../platform/host-platform.ts';
+
+type WindowOpenHandler = Parameters<HostWebContents['setWindowOpenHandler']>[0];
+
+/** How the page's address answers: a status, not at all, or nobody is there. */
+export type PageAnswer = number | 'silent' | 'unreachable';
+
+export class TestWebContents extends EventEmitter implements HostWebContents {
+  mainFrame = { url: 'about:blank' };
+  sent: [channel: string, payload: unknown][] = [];
+  devToolsOpened = false;
+  openWindow: WindowOpenHandler = () => ({ action: 'deny' });
+  session: HostSession = {
+    clearCache: () => Promise.resolve(),
+    clearStorageData: () => Promise.resolve(),
+    setPermissionRequestHandler() {},
+  };
+
+  send(channel: string, payload: unknown): void {
+    this.sent.push([channel, payload]);
+  }
+  getURL(): string {
+    return this.mainFrame.url;
+  }
+  openDevTools(): void {
+    this.devToolsOpened = true;
+  }
+  isLoadingMainFrame(): boolean {
+    return false;
+  }
+  isDestroyed(): boolean {
+    return false;
+  }
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.openWindow = handler;
+  }
+}
+
+export class TestWindow extends EventEmitter implements HostWindow {
+  webContents = new TestWebContents();
+  loads: string[] = [];
+  calls: string[] = [];
+  #closed = false;
+  #maximized = false;
+  #minimized = false;
+
+  constructor(
+    readonly options: HostWindowOptions,
+    readonly answerFor: (url: string) => PageAnswer,
+  ) {
+    super();
+  }
+
+  async loadURL(url: string): Promise<void> {
+    this.loads.push(url);
+    const answer = this.answerFor(url);
+    if (answer === 'silent') return new Promise(() => {});
+    await Promise.resolve();
+    if (answer === 'unreachable') {
+      this.webContents.emit('did-fail-load', {}, -102, 'ERR_CONNECTION_REFUSED', url, true);
+      throw Object.assign(new Error(`ERR_CONNECTION_REFUSED (-102) loading '${url}'`), { errno: -102 });
+    }
+    this.webContents.mainFrame = { url };
+    this.webContents.emit('did-navigate', {}, url, answer);
+    this.webContents.emit('did-finish-load');
+  }
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(`file://${path}`);
+  }
+  setBackgroundMaterial(): void {}
+  show(): void {
+    this.calls.push('show');
+  }
+  focus(): void {
+    this.calls.push('focus');
+  }
+  close(): void {
+    this.#closed = true;
+    this.emit('closed');
+  }
+  minimize(): void {
+    this.#minimized = true;
+  }
+  restore(): void {
+    this.#minimized = false;
+  }
+  maximize(): void {
+    this.#maximized = true;
+  }
+  unmaximize(): void {
+    this.#maximized = false;
+  }
+  isMinimized(): boolean {
+    return this.#minimized;
+  }
+  isMaximized(): boolean {
+    return this.#maximized;
+  }
+  isDestroyed(): boolean {
+    return this.#closed;
+  }
+}
+
+export interface TestPlatform extends HostPlatform {
+  app: HostPlatform['app'] & EventEmitter;
+  windows: TestWindow[];
+  /** Everything that the user was shown or that left the application, in order. */
+  shown: string[];
+  /** Changed by a test to the button that the user presses. */
+  pressedButton: number;
+  pickedFolder: string | null;
+  answerFor: (url: string) => PageAnswer;
+  /** Calls a bridge operation, from the page in the newest window unless a sender is given. */
+  request(channel: string, args?: unknown[], event?: Partial<HostIpcEvent>): Promise<unknown>;
+}
+
+class TestApp extends EventEmitter {
+  isPackaged = false;
+  userAgentFallback = 'Browser/1.0';
+  commandLine = { appendSwitch() {} };
+  readonly #paths: Record<string, string>;
+
+  constructor(readonly folder: string) {
+    super();
+    this.#paths = { appData: join(folder, 'app-data'), userData: folder, crashDumps: folder };
+  }
+  getPath(name: string): string {
+    return this.#paths[name] ?? this.folder;
+  }
+  setPath(name: string, path: string): void {
+    this.#paths[name] = path;
+  }
+  getAppPath(): string {
+    return join(this.folder, 'app');
+  }
+  setName(): void {}
+  setAppUserModelId(): void {}
+  requestSingleInstanceLock(): boolean {
+    return true;
+  }
+  whenReady(): Promise<void> {
+    return Promise.resolve();
+  }
+  quit(): void {
+    this.emit('before-quit');
+    this.emit('will-quit');
+  }
+  getGPUFeatureStatus(): object {
+    return {};
+  }
+}
+
+/** Keeps its files below `folder`. */
+export function createTestPlatform(folder: string): TestPlatform {
+  const handlers = new Map<string, (event: HostIpcEvent, ...args: unknown[]) => unknown>();
+  const shown: string[] = [];
+
+  const platform: TestPlatform = {
+    windows: [],
+    shown,
+    pressedButton: 0,
+    pickedFolder: null,
+    answerFor: () => 200,
+    app: new TestApp(folder),
+    BrowserWindow: class extends TestWindow {
+      constructor(options: HostWindowOptions) {
+        super(options, (url) => platform.answerFor(url));
+        platform.windows.push(this);
+      }
+    },
+    ipcMain: { handle: (channel, listener) => void handlers.set(channel, listener) },
+    dialog: {
+      async showOpenDialog() {
+        const { pickedFolder } = platform;
+        return { canceled: pickedFolder === null, filePaths: pickedFolder === null ? [] : [pickedFolder] };
+      },
+      async showMessageBox(...args: unknown[]) {
+        const { title, message, detail } = args.at(-1) as HostMessageBoxOptions;
+        shown.push(`${title}: ${message}\n${detail}`);
+        return { response: platform.pressedButton };
+      },
+      showErrorBox: (title) => void shown.push(`error: ${title}`),
+    },
+    shell: {
+      openExternal: async (url) => void shown.push(`browser: ${url}`),
+      async openPath(path) {
+        shown.push(`opened: ${path}`);
+        return '';
+      },
+      showItemInFolder: (path) => void shown.push(`revealed: ${path}`),
+    },
+    nativeTheme: { shouldUseDarkColors: true },
+    crashReporter: { start() {} },
+    safeStorage: {
+      isEncryptionAvailable: () => true,
+      encryptString: (text) => Buffer.from(text).map((byte) => byte ^ 0x5a) as Buffer,
+      decryptString: (encrypted) => Buffer.from(encrypted.map((byte) => byte ^ 0x5a)).toString(),
+    },
+    async request(channel, args = [], event = {}) {
+      const contents = platform.windows.at(-1)?.webContents;
+      const sender = { senderFrame: contents?.mainFrame ?? null, sender: contents ?? {}, ...event };
+      return handlers.get(channel)?.(sender, ...args);
+    },
+  };
+  return platform;
+}

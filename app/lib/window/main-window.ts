@@ -1,0 +1,291 @@
+/** The one window that shows the user interface: what it looks like, which page it loads and where that may go. */
+import os from 'node:os';
+import { join } from 'node:path';
+import type {
+  HostIpcEvent,
+  HostPlatform,
+  HostWebContents,
+  HostWindow,
+  HostWindowOptions,
+} from '../../platform/host-platform.ts';
+import type { BridgeEvents, PlatformId } from '../../src/js/core/bridge.ts';
+import type { Launch } from '../config.ts';
+import { getSetting } from '../settings-store.ts';
+import * as rojo from '../studio/rojo.ts';
+import { errorMessage } from '../system/errors.ts';
+import * as updates from '../updates.ts';
+import { logGpuStatus } from './gpu-status.ts';
+import { isWebAddress, openExternal } from './open-external.ts';
+import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addresses.ts';
+import { appendRendererLog, readConsoleMessage } from './renderer-log.ts';
+import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window-effects.ts';
+
+const RECOVERY_DELAY_MS = 500;
+/** An app origin that never answers would otherwise leave the user without any window. */
+const ANSWER_LIMIT_MS = 20_000;
+/** A load that a newer one replaced. */
+const ERR_ABORTED = -3;
+
+const PLATFORM_ID: PlatformId =
+  process.platform === 'win32' || process.platform === 'darwin' ? process.platform : 'linux';
+
+let platform: HostPlatform;
+let launch: Launch;
+let appFolder = '';
+let places: PagePlaces;
+
+let mainWindow: HostWindow | null = null;
+let recoveryPending = false;
+/** The running load of the remote page, until its document has arrived. */
+let awaitedPage: { reject(reason: Error): void; silence: NodeJS.Timeout } | null = null;
+
+export function init(options: { platform: HostPlatform; launch: Launch }): void {
+  ({ platform, launch } = options);
+  appFolder = platform.app.getAppPath();
+  const { appUrl, siteUrl } = launch.config;
+  const shippedPage = join(appFolder, 'src', 'index.html');
+  places = { appUrl, siteUrl, isDevLaunch: launch.isDevLaunch, shippedPage };
+}
+
+export function getMainWindow(): HostWindow | null {
+  return mainWindow && !mainWindow.isDestroyed() ? mainWindow : null;
+}
+
+/** Brings the window to the front, out of the task bar if need be. */
+export function focusMainWindow(): void {
+  const window = getMainWindow();
+  if (window?.isMinimized()) window.restore();
+  window?.focus();
+}
+
+/** Events for a window that is gone are dropped. */
+export function sendToPage<Channel extends keyof BridgeEvents>(
+  channel: Channel,
+  payload: BridgeEvents[Channel],
+): void {
+  getMainWindow()?.webContents.send(channel, payload);
+}
+
+/** Only the main frame of the main window, and only while it shows our own page. */
+export function isTrustedCaller({ senderFrame }: HostIpcEvent): boolean {
+  const mainFrame = getMainWindow()?.webContents.mainFrame;
+  return senderFrame !== null && senderFrame === mainFrame && mayUseBridge(senderFrame.url, places);
+}
+
+function windowOptions(transparent: boolean): HostWindowOptions {
+  const common: HostWindowOptions = {
+    width: 1200,
+    height: 800,
+    minWidth: 800,
+    minHeight: 600,
+    titleBarStyle: 'hidden',
+    show: false,
+    icon: join(appFolder, 'assets', 'icon.png'),
+    transparent,
+    backgroundColor: transparent ? '#00000000' : '#000000',
+    webPreferences: {
+      preload: join(appFolder, 'preload.cjs'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+      devTools: launch.allowsDevTools,
+      // Turns run on while the window is hidden, and the page answers the helper's shell requests.
+      backgroundThrottling: false,
+    },
+  };
+  if (process.platform !== 'darwin') {
+    return { ...common, frame: false, autoHideMenuBar: process.platform === 'win32' };
+  }
+  // Without a frame the system's window buttons would be gone as well.
+  const buttons = { trafficLightPosition: { x: 16, y: 16 } };
+  if (!transparent) return { ...common, ...buttons };
+  return { ...common, ...buttons, vibrancy: 'under-window', visualEffectState: 'active' };
+}
+
+export function createMainWindow(): void {
+  const transparent = getSetting('transparencyEnabled');
+  console.log('=== Window Creation ===');
+  console.log('Platform:', process.platform);
+  console.log('Is Windows 11:', isWindows11());
+  console.log('OS Release:', os.release());
+  console.log('Transparency setting:', transparent);
+  if (process.platform === 'win32') {
+    console.log(
+      transparent
+        ? 'Windows: Using transparent window config'
+        : 'Windows: Transparency disabled, using opaque window',
+    );
+  }
+
+  const window = new platform.BrowserWindow(windowOptions(transparent));
+  mainWindow = window;
+  updates.setMainWindow(window);
+  rojo.setMainWindow(window);
+
+  window.once('ready-to-show', () => {
+    if (process.platform === 'win32' && transparent) void applyBackdrop(window);
+    window.show();
+  });
+  window.on('focus', () => sendToPage('window-focus', undefined));
+  window.on('closed', () => {
+    if (mainWindow === window) mainWindow = null;
+  });
+  window.on('unresponsive', () => console.error('[WINDOW] Main window became unresponsive'));
+
+  const contents = window.webContents;
+  contents.on('did-finish-load', () => {
+    sendToPage('platform', PLATFORM_ID);
+    sendToPage('platform-details', {
+      platform: PLATFORM_ID,
+      isWin11: isWindows11(),
+      osRelease: os.release(),
+    });
+    sendToPage('transparency-setting', transparent);
+  });
+  contents.on('console-message', (event, ...args) => {
+    const message = readConsoleMessage(event, ...args);
+    console.error('[RENDERER-CONSOLE]', JSON.stringify(message));
+    appendRendererLog(message);
+  });
+  // The page reaches the helper on this machine, which browsers ask about on pages from elsewhere.
+  contents.session.setPermissionRequestHandler((asking, _permission, answer) => answer(asking === contents));
+  guardNavigation(contents);
+  recoverFromFailures(contents);
+
+  if (launch.opensDevTools) contents.openDevTools();
+  clearCaches(contents)
+    .then(() => loadAppPage(window))
+    .catch((error) => console.error('[WINDOW] Failed to load the page:', errorMessage(error)));
+}
+
+async function applyBackdrop(window: HostWindow): Promise<void> {
+  console.log('=== Applying Windows Effects ===');
+  const applied = applyWindowEffects(window);
+  console.log('Native effect applied:', applied);
+  const transparencyEnabled = await isTransparencyEnabled();
+  console.log('System transparency enabled:', transparencyEnabled);
+
+  if (window.isDestroyed()) return;
+  const report = () => sendToPage('native-blur-status', { applied, transparencyEnabled });
+  let waiting = window.webContents.isLoadingMainFrame();
+  if (!waiting) return report();
+  window.webContents.on('did-finish-load', () => {
+    if (waiting) report();
+    waiting = false;
+  });
+}
+
+/** The page must be the newest one; should clearing fail, it still loads, as its address is new each time. */
+async function clearCaches({ session }: HostWebContents): Promise<void> {
+  const clearing = [session.clearCache(), session.clearStorageData({ storages: ['cachestorage'] })];
+  for (const outcome of await Promise.allSettled(clearing)) {
+    if (outcome.status === 'rejected') {
+      console.error('[WINDOW] Failed to clear a page cache:', errorMessage(outcome.reason));
+    }
+  }
+}
+
+function guardNavigation(contents: HostWebContents): void {
+  const openInBrowser = (address: string) => {
+    openExternal(address).catch((error) => {
+      console.error('[WINDOW] Failed to open a link in the browser:', errorMessage(error));
+    });
+  };
+  contents.on('will-navigate', (event, address) => {
+    if (isAllowedNavigation(address, places)) return;
+    event.preventDefault();
+    console.error('[WINDOW] Blocked unexpected main-frame navigation:', address);
+    if (isWebAddress(address)) openInBrowser(address);
+  });
+  contents.setWindowOpenHandler(({ url }) => {
+    if (isWebAddress(url)) {
+      openInBrowser(url);
+      return { action: 'deny' };
+    }
+    if (!isAllowedNavigation(url, places)) return { action: 'deny' };
+    const webPreferences = {
+      preload: undefined,
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+    };
+    return { action: 'allow', overrideBrowserWindowOptions: { webPreferences } };
+  });
+  contents.on('did-create-window', (window) => guardNavigation(window.webContents));
+}
+
+function recoverFromFailures(contents: HostWebContents): void {
+  contents.on('render-process-gone', (_event, details) => {
+    console.error('[WINDOW] Renderer process gone:', details);
+    logGpuStatus(platform.app, 'render-process-gone');
+    scheduleRendererRecovery(`render-process-gone:${details.reason || 'unknown'}`);
+  });
+  const failed = (errorCode: number, errorDescription: string, validatedURL: string) => {
+    console.error('[WINDOW] Main-frame load failed:', { errorCode, errorDescription, validatedURL });
+    scheduleRendererRecovery(`did-fail-load:${errorCode}`);
+  };
+  contents.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
+    if (isMainFrame && errorCode !== ERR_ABORTED) failed(errorCode, errorDescription, validatedURL);
+  });
+  // To the framework the error page of a server or proxy is a page like any other.
+  contents.on('did-navigate', (_event, address, status) => {
+    clearTimeout(awaitedPage?.silence);
+    if (status < 400) return;
+    failed(status, `HTTP ${status}`, address);
+    awaitedPage?.reject(new Error(`HTTP ${status}`));
+  });
+}
+
+function isAborted(error: unknown): boolean {
+  return error instanceof Error && 'errno' in error && error.errno === ERR_ABORTED;
+}
+
+function loadRemotePage(window: HostWindow): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(new Error('The app origin does not answer'));
+    const silence = setTimeout(giveUp, ANSWER_LIMIT_MS);
+    awaitedPage = { reject, silence };
+    const loading = window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`);
+    void loading.then(resolve, reject).finally(() => clearTimeout(silence));
+  });
+}
+
+async function loadShippedPage(window: HostWindow): Promise<void> {
+  try {
+    await window.loadFile(places.shippedPage);
+  } catch (error) {
+    if (!isAborted(error)) throw error;
+  }
+}
+
+/** Ends when the page, or the copy that stands in for it, has loaded or failed. */
+export async function loadAppPage(window: HostWindow | null): Promise<void> {
+  if (!window || window.isDestroyed()) return;
+  if (launch.isDevLaunch) {
+    console.log('Development mode: Loading local UI');
+    return loadShippedPage(window);
+  }
+  try {
+    await loadRemotePage(window);
+  } catch (error) {
+    if (isAborted(error) || window.isDestroyed()) return;
+    console.error('Failed to load remote UI, falling back to local:', errorMessage(error));
+    await loadShippedPage(window);
+  }
+}
+
+/** Loads the page again, once for however many failures arrive until that load has ended. */
+export function scheduleRendererRecovery(reason: string): void {
+  if (!getMainWindow() || recoveryPending) return;
+  recoveryPending = true;
+  console.error(`[WINDOW] Scheduling renderer recovery: ${reason}`);
+  setTimeout(async () => {
+    try {
+      await loadAppPage(getMainWindow());
+    } catch (error) {
+      console.error('[WINDOW] Renderer recovery failed:', error);
+    } finally {
+      recoveryPending = false;
+    }
+  }, RECOVERY_DELAY_MS);
+}

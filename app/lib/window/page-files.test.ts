@@ -1,0 +1,56 @@
+import { chmodSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { newFolder } from '../testing/new-folder.ts';
+import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
+
+test('a written file creates its folders and can be read and deleted', async () => {
+  const path = join(newFolder(), 'a', 'b', 'notes.txt');
+  expect(await writeFile(path, 'höhe')).toEqual({ success: true });
+  expect(await readFile(path)).toEqual({ success: true, content: 'höhe' });
+  expect(await deleteFile(path)).toEqual({ success: true });
+  expect(await readFile(path)).toEqual({ success: false, error: 'File not found', notFound: true });
+  expect(await deleteFile(path)).toEqual({ success: true });
+});
+
+test('requests for one file take effect in their order, awaited or not', async () => {
+  const path = join(newFolder(), 'draft.txt');
+  const texts = Array.from({ length: 20 }, (_, index) => `${index}`.repeat(20_000 - index * 1000));
+  const writes = texts.map((text) => writeFile(path, text));
+  expect(await readFile(path)).toEqual({ success: true, content: texts.at(-1) });
+  await Promise.all(writes);
+});
+
+test('replacing a file keeps its mode and the link that leads to it, and leaves nothing beside it', async () => {
+  const folder = newFolder();
+  const script = join(folder, 'build.sh');
+  writeFileSync(script, 'old');
+  chmodSync(script, 0o750);
+  symlinkSync(script, join(folder, 'link'));
+  await writeFile(join(folder, 'link'), 'new');
+  expect(readFileSync(script, 'utf8')).toBe('new');
+  expect(statSync(script).mode & 0o777).toBe(0o750);
+  expect(readdirSync(folder).sort()).toEqual(['build.sh', 'link']);
+});
+
+test('the file that carries the account key to the Studio plugin is for its owner only', async () => {
+  const path = join(newFolder(), 'quorvex-plugin-bootstrap.json');
+  await writeFile(path, '{}');
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+});
+
+test('what is no file fails without harm', async () => {
+  const folder = newFolder();
+  for (const result of [
+    await writeFile(folder, 'x'),
+    await readFile(folder),
+    await deleteFile(folder),
+    await writeFile(join(folder, 'x'), undefined),
+    await writeFile(null, 'x'),
+  ]) {
+    expect(result).toEqual({ success: false, error: expect.any(String) });
+  }
+  expect(await isDirectory(folder)).toBe(true);
+  expect(await isDirectory(join(folder, 'missing'))).toBe(false);
+  expect(readdirSync(folder)).toEqual([]);
+});

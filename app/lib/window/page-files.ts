@@ -1,0 +1,65 @@
+/** The file operations that the page asks for. They never fail outward: every error becomes a result. */
+import { readFile as read, stat, unlink } from 'node:fs/promises';
+import { basename, resolve } from 'node:path';
+import type { FileReadResult, Result } from '../../src/js/core/bridge.ts';
+import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../studio/plugin.ts';
+import { errorMessage, isMissingPath } from '../system/errors.ts';
+import { inOrder } from '../system/in-order.ts';
+import { replaceFile } from '../system/replace-file.ts';
+
+const OWNER_ONLY = 0o600;
+
+/** What the page asks of one file happens in the order of its requests, awaited or not. */
+async function onFile<T>(path: unknown, job: (path: string) => Promise<T>): Promise<T> {
+  if (typeof path !== 'string' || path === '') throw new TypeError('The path must be a text');
+  return inOrder(resolve(path), () => job(path));
+}
+
+export async function writeFile(path: unknown, text: unknown): Promise<Result> {
+  try {
+    if (typeof text !== 'string') throw new TypeError('The content of a file must be a text');
+    await onFile(path, (file) => {
+      const holdsAccountKey = basename(file) === PLUGIN_BOOTSTRAP_STATE_FILE;
+      return replaceFile(file, text, holdsAccountKey ? OWNER_ONLY : undefined);
+    });
+    console.log(`[WRITE-FILE] Successfully wrote: ${path}`);
+    return { success: true };
+  } catch (error) {
+    console.error(`[WRITE-FILE] Failed to write ${path}:`, error);
+    return { success: false, error: errorMessage(error) };
+  }
+}
+
+export async function deleteFile(path: unknown): Promise<Result> {
+  try {
+    await onFile(path, unlink);
+    console.log(`[DELETE-FILE] Successfully deleted: ${path}`);
+    return { success: true };
+  } catch (error) {
+    if (isMissingPath(error)) {
+      console.log(`[DELETE-FILE] File already doesn't exist: ${path}`);
+      return { success: true };
+    }
+    console.error(`[DELETE-FILE] Failed to delete ${path}:`, error);
+    return { success: false, error: errorMessage(error) };
+  }
+}
+
+export async function readFile(path: unknown): Promise<FileReadResult> {
+  try {
+    return { success: true, content: await onFile(path, (file) => read(file, 'utf8')) };
+  } catch (error) {
+    if (isMissingPath(error)) return { success: false, error: 'File not found', notFound: true };
+    console.error(`[READ-FILE] Failed to read ${path}:`, error);
+    return { success: false, error: errorMessage(error) };
+  }
+}
+
+export async function isDirectory(path: unknown): Promise<boolean> {
+  try {
+    return (await onFile(path, (file) => stat(file))).isDirectory();
+  } catch (error) {
+    console.error(`[IS-DIRECTORY] Error checking ${path}:`, errorMessage(error));
+    return false;
+  }
+}

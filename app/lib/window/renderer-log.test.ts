@@ -1,0 +1,59 @@
+import { existsSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { newFolder } from '../testing/new-folder.ts';
+import {
+  appendRendererLog,
+  formatLogLine,
+  init,
+  normalizeDiagnostic,
+  readConsoleMessage,
+} from './renderer-log.ts';
+
+const MAX_LOG_BYTES = 8_388_608;
+
+test.each([
+  [1, 'hello', 12, 'https://app.quorvex.example/js/page.js?v=3', '[info] hello (page.js:12)'],
+  [2, 'x'.repeat(10_000), 0, '', `[warn] ${'x'.repeat(8000)}`],
+  [9, '', 0, '', '[9] '],
+])('a line of level %s', (level, message, line, sourceId, text) => {
+  const now = new Date(Date.UTC(2026, 0, 2, 3, 4, 5, 6));
+  expect(formatLogLine({ level, message, line, sourceId }, now)).toBe(`2026-01-02T03:04:05.006Z ${text}\n`);
+});
+
+test('both forms of the console event read the same', () => {
+  const message = { level: 2, message: 'late', line: 4, sourceId: 'a.js' };
+  expect(readConsoleMessage({}, 2, 'late', 4, 'a.js')).toEqual(message);
+  const event = { level: 'warning', message: 'late', lineNumber: 4, sourceId: 'a.js' };
+  expect(readConsoleMessage(event)).toEqual(message);
+});
+
+test('lines are appended in order, and a file over the limit is moved aside first', async () => {
+  const folder = newFolder();
+  const path = join(folder, 'quorvex-renderer.log');
+  writeFileSync(path, '');
+  writeFileSync(`${path}.1`, 'older');
+  truncateSync(path, MAX_LOG_BYTES);
+  init(folder);
+  const write = (message: string) => appendRendererLog({ level: 1, message, line: 0, sourceId: '' });
+
+  write('fills up');
+  for (let index = 0; index < 50; index++) write(`line ${index}`);
+  await vi.waitFor(() => expect(readFileSync(path).includes('line 49')).toBe(true));
+  const numbers = readFileSync(path, 'utf8').match(/(?<=line )\d+/g);
+  expect(numbers).toEqual(Array.from({ length: 50 }, (_, index) => `${index}`));
+  expect(readFileSync(`${path}.1`).includes('fills up')).toBe(true);
+  expect(existsSync(`${path}.2`)).toBe(false);
+});
+
+test('a diagnostic keeps only what has the right type', () => {
+  expect(normalizeDiagnostic({ kind: 7, message: 'm', line: '12', column: 3, extra: 1 })).toEqual({
+    kind: 'unknown',
+    message: 'm',
+    source: '',
+    line: '',
+    column: 3,
+    stack: '',
+  });
+  expect(normalizeDiagnostic(undefined).kind).toBe('unknown');
+});

@@ -1,0 +1,56 @@
+import { execFile } from 'node:child_process';
+import os from 'node:os';
+import { promisify } from 'node:util';
+import type { HostWindow } from '../../platform/host-platform.ts';
+import { errorMessage } from '../system/errors.ts';
+
+const FIRST_WINDOWS_11_BUILD = 22000;
+const BACKDROP_MATERIALS = ['acrylic', 'mica', 'tabbed', 'auto'] as const;
+const PERSONALIZE_KEY =
+  'HKEY_CURRENT_USER\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize';
+
+export function isWindows11(platform: string = process.platform, release = os.release()): boolean {
+  if (platform !== 'win32') return false;
+  return Number.parseInt(release.split('.')[2] ?? '', 10) >= FIRST_WINDOWS_11_BUILD;
+}
+
+/** Gives the window the first backdrop material that the system accepts. Only Windows 11 has them. */
+export function applyWindowEffects(window: Pick<HostWindow, 'setBackgroundMaterial'>): boolean {
+  if (process.platform !== 'win32') return false;
+  if (!isWindows11()) {
+    console.log('Error applying Win10 blur:', 'The standard window has no acrylic');
+    return false;
+  }
+  for (const material of BACKDROP_MATERIALS) {
+    try {
+      window.setBackgroundMaterial(material);
+      console.log(`Applied Win11 backgroundMaterial: ${material}`);
+      return true;
+    } catch (error) {
+      console.log(`backgroundMaterial '${material}' failed:`, errorMessage(error));
+    }
+  }
+  return false;
+}
+
+/** Reads the switch from what `reg query` prints; null when it isn't there. */
+export function readTransparencySwitch(output: string): boolean | null {
+  const digits = /EnableTransparency\s+REG_DWORD\s+0x(\d+)/i.exec(output)?.[1];
+  return digits === undefined ? null : Number.parseInt(digits, 16) === 1;
+}
+
+/** The system-wide transparency switch; on where a system has none. */
+export async function isTransparencyEnabled(): Promise<boolean> {
+  if (process.platform !== 'win32') return true;
+  try {
+    const args = ['query', PERSONALIZE_KEY, '/v', 'EnableTransparency'];
+    const { stdout } = await promisify(execFile)('reg', args, { timeout: 2000, windowsHide: true });
+    const enabled = readTransparencySwitch(stdout);
+    if (enabled === null) return true;
+    console.log('Windows transparency effects enabled:', enabled);
+    return enabled;
+  } catch (error) {
+    console.log('Could not check transparency setting:', errorMessage(error));
+    return true;
+  }
+}

@@ -1,0 +1,200 @@
+/** Chats and the sidebar together, as the user works with them. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Chat, Project } from '../../core/records.ts';
+import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
+import { el } from '../../ui/dom.ts';
+import { ProjectManager } from '../projects/project-manager.ts';
+import { ChatManager } from './chat-manager.ts';
+
+let hub: TestHub;
+let input: HTMLTextAreaElement;
+
+const prompt = { type: 'user', id: 'u', timestamp: 1, content: 'Hello' } as const;
+
+function usedChat(id: string, fields: Partial<Chat> = {}): Chat {
+  return createTestChat({ id, title: `Chat ${id}`, timeline: [prompt], ...fields });
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  for (const level of ['log', 'warn', 'info'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  input = el('textarea', { id: 'input-message' });
+  document.body.append(
+    el(
+      'div',
+      { id: 'sidebar-scroll' },
+      el('section', { id: 'sidebar-pinned' }),
+      el('div', { id: 'chat-list' }),
+    ),
+    el('div', { id: 'welcome-screen' }),
+    el('div', { id: 'chat-view', class: 'hidden' }, el('div', { id: 'messages' }), input),
+  );
+  hub = createTestHub({ chats: [usedChat('a'), usedChat('b')] });
+  hub.refreshModelOptions = async () => {};
+  hub.projectManager = new ProjectManager(hub);
+  hub.chatManager = new ChatManager(hub);
+  hub.store.subscribe('projects', () => hub.projectManager.renderList());
+  hub.store.subscribe('processingChatIds', () => hub.projectManager.renderList());
+  hub.projectManager.renderList();
+});
+
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+});
+
+const titles = () => [...document.querySelectorAll('.chat-item-title')].map((title) => title.textContent);
+const nameField = () => document.querySelector<HTMLInputElement>('.name-input');
+const openId = () => hub.store.get('activeChatId');
+
+function find(selector: string): HTMLElement {
+  const element = document.querySelector<HTMLElement>(selector);
+  if (!element) throw new Error(`No ${selector}`);
+  return element;
+}
+
+function press(key: string): void {
+  document.activeElement?.dispatchEvent(
+    new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
+  );
+}
+
+test('opening a chat that needs no change leaves it unchanged, on either route', async () => {
+  const [a, b] = [usedChat('a', { provider: 'codex', model: 'gpt-6-astra' }), usedChat('b')];
+  hub.projects = [{ ...(hub.projects[0] as Project), chats: [a, b] }];
+  for (const managed of [false, true]) {
+    hub.useQuorvexCredits = managed;
+    for (const chat of [a, b]) {
+      const before = structuredClone(chat);
+      await hub.setActiveChat(chat.id, 'default');
+      expect({ ...chat, _debugId: undefined }).toEqual({ ...before, _debugId: undefined });
+      expect(hub.getModelSelectionState()).toMatchObject({ provider: chat.provider, model: chat.model });
+    }
+  }
+  expect(hub.calls).not.toContain('chatSync.scheduleChatCommit');
+});
+
+test('new chats that nobody used give way; one with a draft stays and gets it back', async () => {
+  hub.createNewChat();
+  hub.createNewChat();
+  expect(titles()).toEqual(['New Chat', 'Chat a', 'Chat b']);
+  input.value = ' a door';
+  const kept = openId() ?? '';
+  await hub.setActiveChat('a', 'default');
+  expect(input.value).toBe('');
+  expect(titles()).toHaveLength(3);
+  await hub.setActiveChat(kept, 'default');
+  expect(input.value).toBe(' a door');
+});
+
+test('what is written while a chat is read stays with the chat on screen', async () => {
+  const stub = usedChat('slow', { _storageState: 'stub', timeline: null });
+  hub.projects[0]?.chats.push(stub);
+  vi.spyOn(hub.projectManager.syncManager, 'ensureChatLoaded').mockImplementation(async () => {
+    input.value = 'a door';
+    return true;
+  });
+  const untouched = hub.chatManager.create()?.id ?? '';
+  await hub.setActiveChat('slow', 'default');
+  expect(input.value).toBe('');
+  await hub.setActiveChat(untouched, 'default');
+  expect(input.value).toBe('a door');
+
+  // The place of a deleted chat is empty until the next one is there.
+  hub.projects = [{ ...(hub.projects[0] as Project), chats: [usedChat('a'), stub] }];
+  await hub.setActiveChat('a', 'default');
+  input.value = 'for the deleted chat';
+  await hub.chatManager.delete('a', 'default');
+  await vi.waitFor(() => expect(openId()).toBe('slow'));
+  expect(input.value).toBe('a door');
+});
+
+test('a slow chat doesn’t take the place of one opened after it, and one that is gone gives way', async () => {
+  let finishLoading = (_usable: boolean) => {};
+  const loading = new Promise<boolean>((resolve) => {
+    finishLoading = resolve;
+  });
+  const slow = usedChat('slow', { _storageState: 'stub', timeline: null });
+  const gone = usedChat('gone', { _storageState: 'stub', timeline: null });
+  hub.projects[0]?.chats.push(slow, gone);
+  const load = vi.spyOn(hub.projectManager.syncManager, 'ensureChatLoaded').mockReturnValueOnce(loading);
+  const opening = hub.setActiveChat('slow', 'default');
+  await hub.setActiveChat('b', 'default');
+  finishLoading(true);
+  await opening;
+  expect(openId()).toBe('b');
+
+  load.mockImplementationOnce(async () => !hub.store.removeChat('gone'));
+  await hub.setActiveChat('gone', 'default');
+  expect(openId()).toBe('a');
+});
+
+test('a rename ends with Enter or a click elsewhere, Escape cancels it, and a render leaves it alone', async () => {
+  hub.chatManager.startEditingName('b');
+  const field = nameField();
+  expect(document.activeElement).toBe(field);
+  if (field) field.value = 'Typed';
+  // Its turn begins, and its row moves to the top.
+  hub.startProcessingChat('b');
+  Object.assign(hub.findChatById('b') ?? {}, { updatedAt: 99 });
+  hub.projectManager.renderList();
+  expect(nameField()).toBe(field);
+  expect(document.activeElement).toBe(field);
+
+  press('Escape');
+  expect(nameField()).toBeNull();
+  await vi.waitFor(() => expect(titles()).toEqual(['Chat b', 'Chat a']));
+
+  hub.chatManager.startEditingName('a');
+  Object.assign(nameField() ?? {}, { value: '  <b>Doors</b> ' });
+  press('Enter');
+  await vi.waitFor(() => expect(titles()).toEqual(['Chat b', '<b>Doors</b>']));
+
+  hub.chatManager.startEditingName('b');
+  Object.assign(nameField() ?? {}, { value: '  ' });
+  nameField()?.blur();
+  await vi.waitFor(() => expect(titles()).toEqual(['Untitled Chat', '<b>Doors</b>']));
+});
+
+test('deleting the open chat opens the next, deleting the last one shows the welcome', async () => {
+  await hub.setActiveChat('a', 'default');
+  await hub.chatManager.delete('a', 'default');
+  expect(openId()).toBe('b');
+  await hub.chatManager.delete('b', 'default');
+  expect(openId()).toBeNull();
+  expect(hub.activeChat).toBeNull();
+  expect(find('#chat-view').classList).toContain('hidden');
+  expect(find('#welcome-screen').classList).not.toContain('hidden');
+  expect(localStorage.getItem('quorvex_active_chat')).toBeNull();
+  expect(hub.frames).toContainEqual({ type: 'delete_session', session_id: 'b' });
+
+  input.value = 'written before there was a chat';
+  hub.createNewChat();
+  expect(input.value).toBe('written before there was a chat');
+});
+
+test('rows open, pin and delete their chat, and headers flip their folder', async () => {
+  find('[data-chat-id="b"].chat-item').click();
+  expect(openId()).toBe('b');
+  expect(find('.chat-item.active').dataset.chatId).toBe('b');
+
+  find('[data-chat-id="b"] .chat-item-pin').click();
+  expect(find('#sidebar-pinned .chat-item-title').textContent).toBe('Chat b');
+  expect(find('#chat-list .chat-item-title').textContent).toBe('Chat a');
+  expect(openId()).toBe('b');
+
+  hub.startProcessingChat('a');
+  expect(document.querySelector('[data-chat-id="a"] .chat-item-delete')).toBeNull();
+  hub.stopProcessingChat('a');
+  find('[data-chat-id="a"] .chat-item-delete').click();
+  expect(hub.calls).toContain('modals.showDeleteChatModal');
+
+  find('[data-chat-id="b"] .chat-item-pin').focus();
+  find('[data-chat-id="b"] .chat-item-pin').click();
+  expect(document.activeElement).toBe(find('#chat-list [data-chat-id="b"] .chat-item-pin'));
+
+  find('.project-header').focus();
+  press('Enter');
+  expect(hub.projects[0]?.expanded).toBe(false);
+  expect(find('.project-header').getAttribute('aria-expanded')).toBe('false');
+});

@@ -1,0 +1,99 @@
+/**
+ * A turn on the managed route can end before its last charge reaches the page. When its chat is opened, the site tells
+ * what the turn cost in the end.
+ */
+
+import type { Hub } from '../../core/hub.ts';
+import { isRecord } from '../../core/is-record.ts';
+import type { Chat, ReplyItem } from '../../core/records.ts';
+import { MANAGED_TURN_COST } from '../../models/turn-cost-meta.ts';
+import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
+import { isReplyItem, opensTurn } from '../../timeline/turns/message-meta.ts';
+
+const BILLING_REPAIR_TIMEOUT_MS = 5000;
+const BILLING_REPAIR_EPSILON = 1e-6;
+
+export interface ManagedTurn {
+  messageIndex: number;
+  storedCost: number;
+}
+
+function isPaidOnManagedRoute(reply: ReplyItem): boolean {
+  return (
+    reply.useQuorvexCredits === true ||
+    reply.actionCostBalanceType?.trim() === MANAGED_TURN_COST.actionCostBalanceType ||
+    reply.actionCostLabel?.trim() === MANAGED_TURN_COST.actionCostLabel
+  );
+}
+
+/** The last turn that shows a cost of the managed route. */
+export function findLatestManagedCreditsTurn({ timeline }: Pick<Chat, 'timeline'>): ManagedTurn | null {
+  let messages = 0;
+  let messageIndex = 0;
+  let latest: ManagedTurn | null = null;
+  for (const item of timeline ?? []) {
+    if (item.type === 'user') messages += 1;
+    if (opensTurn(item)) messageIndex = messages;
+    if (!isReplyItem(item) || messageIndex === 0 || !isPaidOnManagedRoute(item)) continue;
+    const storedCost = Number(item.actionCost ?? item.actionCount ?? 0);
+    if (Number.isFinite(storedCost) && storedCost > 0) latest = { messageIndex, storedCost };
+  }
+  return latest;
+}
+
+export class ManagedCostRepair {
+  private readonly billingRepairInFlight = new Set<string>();
+
+  constructor(private readonly app: Hub) {}
+
+  /** Whether the shown cost was raised. Never rejects. */
+  async repairLatestManagedCreditsTurn(chat: Chat): Promise<boolean> {
+    const turn = findLatestManagedCreditsTurn(chat);
+    const apiKey = this.app.getEffectiveApiKey();
+    if (!turn || !apiKey) return false;
+    const turnId = `${chat.id}:${turn.messageIndex}`;
+    if (this.billingRepairInFlight.has(turnId)) return false;
+    this.billingRepairInFlight.add(turnId);
+    try {
+      const charged = await this.askForCharge(turnId, apiKey);
+      return this.raise(chat, turn.messageIndex, charged);
+    } catch (error) {
+      const tookTooLong = error instanceof Error && error.name === 'TimeoutError';
+      if (!tookTooLong) console.warn('[BILLING] Could not repair the latest managed credits label:', error);
+      return false;
+    } finally {
+      this.billingRepairInFlight.delete(turnId);
+    }
+  }
+
+  private async askForCharge(turnId: string, apiKey: string): Promise<number> {
+    const site = resolveSiteUrlForApiKey(apiKey, this.app.config.siteUrl);
+    const response = await fetch(`${site}/api/ai/credits/request?turn_id=${encodeURIComponent(turnId)}`, {
+      headers: { Authorization: `Bearer ${apiKey}` },
+      signal: AbortSignal.timeout(BILLING_REPAIR_TIMEOUT_MS),
+    });
+    const answer: unknown = response.ok ? await response.json() : null;
+    const charged = isRecord(answer) ? answer.credits_charged : null;
+    return typeof charged === 'number' && Number.isFinite(charged) ? charged : 0;
+  }
+
+  /** The shown cost is only ever raised. It is read again: a late cost frame may have put it right meanwhile. */
+  private raise(chat: Chat, messageIndex: number, charged: number): boolean {
+    const { app } = this;
+    const turn = findLatestManagedCreditsTurn(chat);
+    if (turn?.messageIndex !== messageIndex) return false;
+    const missing = charged - turn.storedCost;
+    if (missing <= BILLING_REPAIR_EPSILON) return false;
+    const raised = app.messageRenderer.addCompletedTurnActionCost(
+      chat.id,
+      messageIndex,
+      missing,
+      MANAGED_TURN_COST,
+    );
+    if (!raised) return false;
+    app.projectManager.markChatForFullUpdate(chat.id);
+    app.saveProjects();
+    app.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'managed_credits_reload_repair' });
+    return true;
+  }
+}

@@ -1,0 +1,110 @@
+import type { SidebarApi } from '../../core/contracts/chats.ts';
+import type { Hub } from '../../core/hub.ts';
+import { getRaw, KEYS, set } from '../../core/storage.ts';
+import { keepChatAtEnd } from '../../ui/chat-scroll.ts';
+import { byId, findById } from '../../ui/dom.ts';
+
+const NARROW_WINDOW = '(max-width: 700px)';
+const MIN_COMPOSER_CLEARANCE_PX = 96;
+
+/**
+ * The entry beside the active one, or undefined at the end of the list. Without an active entry the walk begins at the
+ * end that it comes from.
+ */
+export function neighbour<Entry>(
+  entries: readonly Entry[],
+  isActive: (entry: Entry) => boolean,
+  direction: -1 | 1,
+): Entry | undefined {
+  const active = entries.findIndex(isActive);
+  if (active < 0) return direction === 1 ? entries[0] : entries.at(-1);
+  return entries[active + direction];
+}
+
+/** The frame around the project tree: collapsed or not, the chat above and below, room for the composer. */
+export class Sidebar implements SidebarApi {
+  private readonly narrowWindow = matchMedia(NARROW_WINDOW);
+
+  constructor(private readonly app: Hub) {
+    const stored = getRaw(KEYS.sidebarCollapsed);
+    app.hasUserSidebarPreference = stored !== null;
+    app.sidebarCollapsed = stored === null ? this.shouldAutoCollapseSidebar() : stored === 'true';
+  }
+
+  applySidebarState(): void {
+    const { sidebarCollapsed } = this.app;
+    byId('sidebar').classList.toggle('collapsed', sidebarCollapsed);
+    byId('btn-expand-sidebar').classList.toggle('hidden', !sidebarCollapsed);
+  }
+
+  toggleSidebar(): void {
+    this.app.hasUserSidebarPreference = true;
+    this.app.sidebarCollapsed = !this.app.sidebarCollapsed;
+    set(KEYS.sidebarCollapsed, this.app.sidebarCollapsed);
+    const hadFocus = document.activeElement?.matches('#btn-collapse-sidebar, #btn-expand-sidebar');
+    this.applySidebarState();
+    // One button takes the place of the other, and the keyboard goes with it.
+    if (hadFocus) byId(this.app.sidebarCollapsed ? 'btn-expand-sidebar' : 'btn-collapse-sidebar').focus();
+  }
+
+  shouldAutoCollapseSidebar(): boolean {
+    return this.narrowWindow.matches;
+  }
+
+  /** Follows the window's width until the user has chosen. */
+  bindSidebarAutoCollapse(): void {
+    if (this.app.hasUserSidebarPreference) return;
+    const follow = () => {
+      const collapsed = this.shouldAutoCollapseSidebar();
+      if (this.app.hasUserSidebarPreference || collapsed === this.app.sidebarCollapsed) return;
+      this.app.sidebarCollapsed = collapsed;
+      this.applySidebarState();
+    };
+    this.narrowWindow.addEventListener('change', follow);
+    follow();
+  }
+
+  /** The composer floats over the end of the chat, which keeps as much room free. */
+  setupChatFloatingComposerClearanceSync(): void {
+    const column = findById('chat-main-column');
+    if (!column) return;
+    const update = () => this.updateChatFloatingComposerClearance();
+    this.app.chatFloatingClearanceObserver?.disconnect();
+    this.app.chatFloatingClearanceObserver = new ResizeObserver(update);
+    this.app.chatFloatingClearanceObserver.observe(column);
+    window.addEventListener('resize', update);
+    update();
+  }
+
+  updateChatFloatingComposerClearance(): void {
+    const { app } = this;
+    if (app.pendingChatFloatingClearanceFrame !== null) {
+      cancelAnimationFrame(app.pendingChatFloatingClearanceFrame);
+    }
+    app.pendingChatFloatingClearanceFrame = requestAnimationFrame(() => {
+      app.pendingChatFloatingClearanceFrame = null;
+      const height = findById('chat-main-column')?.getBoundingClientRect().height;
+      if (height === undefined) return;
+      const clearance = Math.max(MIN_COMPOSER_CLEARANCE_PX, Math.ceil(height));
+      keepChatAtEnd(() => {
+        findById('chat-view')?.style.setProperty('--chat-floating-composer-clearance', `${clearance}px`);
+      });
+    });
+  }
+
+  /** Opens the chat above or below the active one, closed folders and hidden pages included. */
+  navigateChat(direction: -1 | 1): void {
+    const { app } = this;
+    // The tree lists the newest project first.
+    const entries = app.projects
+      .toReversed()
+      .flatMap((project) => app.getSortedChats(project.chats).map((chat) => ({ chat, project })));
+    const target = neighbour(entries, ({ chat }) => chat.id === app.activeChat?.id, direction);
+    if (!target) return;
+    void app.setActiveChat(target.chat.id, target.project.id);
+    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth';
+    document
+      .querySelector(`.chat-item[data-chat-id="${CSS.escape(target.chat.id)}"]`)
+      ?.scrollIntoView({ behavior, block: 'nearest' });
+  }
+}

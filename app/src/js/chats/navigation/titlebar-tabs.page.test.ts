@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
+import { el } from '../../ui/dom.ts';
+import { TitlebarTabs } from './titlebar-tabs.ts';
+
+const OPEN_TABS_KEY = 'quorvex_open_chat_tabs_v1';
+
+let hub: TestHub;
+
+beforeEach(() => {
+  document.body.append(el('div', { id: 'titlebar-tab-strip' }), el('div', { id: 'chat-list' }));
+  localStorage.setItem(OPEN_TABS_KEY, '["b","gone","c"]');
+  hub = createTestHub({ chats: ['a', 'b', 'c'].map((id) => createTestChat({ id, title: id })) });
+});
+
+afterEach(() => {
+  document.body.replaceChildren();
+  localStorage.clear();
+});
+
+const tabs = () => [...document.querySelectorAll('.tab')].map(({ textContent }) => textContent);
+const frame = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+
+test('the tabs of the last run wait for the chats, and lose those that are gone', async () => {
+  const { projects } = hub;
+  hub.projects = [];
+  new TitlebarTabs(hub).bind();
+  // A slow store: the user has begun a chat meanwhile.
+  Object.assign(hub.projectManager, { treeIsKnown: false });
+  hub.projects = projects.map((project) => ({ ...project, chats: project.chats.slice(0, 1) }));
+  hub.store.setActiveChat('a');
+  await frame();
+  expect(tabs()).toEqual(['a']);
+  Object.assign(hub.projectManager, { treeIsKnown: true });
+  hub.projects = projects;
+  hub.store.setActiveChat('a');
+  await frame();
+  expect(tabs()).toEqual(['b', 'c', 'a']);
+  expect(localStorage.getItem(OPEN_TABS_KEY)).toBe('["b","c","a"]');
+});
+
+test('a closed tab stays closed while its neighbour is still loading', async () => {
+  new TitlebarTabs(hub).bind();
+  const open = vi.fn(async () => {});
+  hub.chatManager.setActive = open;
+  document.querySelector<HTMLElement>('.tab.active .tab-close')?.click();
+  expect(open).toHaveBeenCalledWith('c');
+  hub.store.notify('projects', hub.projects);
+  await frame();
+  expect(tabs()).toEqual(['b', 'c']);
+  hub.store.setActiveChat('c');
+  await frame();
+  hub.store.setActiveChat('a');
+  await frame();
+  expect(tabs()).toEqual(['b', 'c', 'a']);
+});

@@ -1,0 +1,217 @@
+import type { TitlebarTabsApi } from '../../core/contracts/chats.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat } from '../../core/records.ts';
+import { getJSON, setJSON } from '../../core/storage.ts';
+import { el, findById, fromMarkup } from '../../ui/dom.ts';
+import { icon } from '../../ui/icons.ts';
+import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
+import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
+import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
+import { isNewChatTitle, NEW_CHAT_TITLE } from '../lifecycle/new-chat.ts';
+import { moveTab, readTabs, refreshTabs } from './tab-list.ts';
+
+const OPEN_TABS_KEY = 'quorvex_open_chat_tabs_v1';
+const RETRY_WHILE_SETTLING_MS = 250;
+
+interface TabView {
+  id: string;
+  title: string;
+  provider: string;
+  isActive: boolean;
+  canClose: boolean;
+}
+
+function drawTab({ id, title, provider, isActive, canClose }: TabView): HTMLElement {
+  const mark = isNewChatTitle(title) ? '' : getProviderMarkSvg(provider);
+  return el(
+    'div',
+    {
+      class: `tab${isActive ? ' active' : ''}`,
+      title,
+      tabIndex: 0,
+      attrs: { role: 'tab', 'aria-selected': isActive },
+      dataset: { chatId: id },
+    },
+    el(
+      'span',
+      { class: 'tab-icon' },
+      mark ? fromMarkup(mark) : icon('message-circle'),
+      icon('grip-vertical', { size: 14, class: 'tab-grip' }),
+    ),
+    el('span', { class: 'tab-title', dir: 'auto' }, title),
+    canClose &&
+      el(
+        'button',
+        { class: 'tab-close', type: 'button', title: 'Close tab', attrs: { 'aria-label': `Close ${title}` } },
+        icon('x', { size: 12 }),
+      ),
+  );
+}
+
+function findTab(event: Event): { chatId: string; onCloseButton: boolean } | null {
+  const target = event.target instanceof Element ? event.target : null;
+  const chatId = target?.closest<HTMLElement>('.tab')?.dataset.chatId;
+  return chatId ? { chatId, onCloseButton: target?.closest('.tab-close') !== null } : null;
+}
+
+/** A tab in the title bar for every chat that the user opens. Closing one leaves its chat untouched. */
+export class TitlebarTabs implements TitlebarTabsApi {
+  private strip: HTMLElement | null = null;
+  private sortable: SortableHandle | null = null;
+  private tabs: readonly string[];
+  private readonly elements = new KeyedElements(drawTab);
+  private isScheduled = false;
+  private isHeldBack = false;
+  private closingId: string | null = null;
+  /** The active tab as it was last scrolled into view: from there on the user may scroll elsewhere. */
+  private shownTab: Element | null = null;
+
+  constructor(private readonly app: Hub) {
+    this.tabs = readTabs(getJSON(OPEN_TABS_KEY, []));
+  }
+
+  bind(): void {
+    const strip = findById('titlebar-tab-strip');
+    if (!strip || this.strip) return;
+    this.strip = strip;
+    strip.addEventListener('click', (event) => this.onClick(event));
+    strip.addEventListener('auxclick', (event) => this.onMiddleClick(event));
+    // A middle press would begin to scroll the strip.
+    strip.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault());
+    strip.addEventListener('keydown', (event) => this.onKeyDown(event));
+    this.sortable = this.bindReordering(strip);
+
+    this.app.store.subscribe('activeChatId', () => this.schedule());
+    this.app.store.subscribe('projects', () => this.schedule());
+    // A renamed chat and a chat on another provider redraw the sidebar, and nothing else tells of them.
+    const sidebar = findById('sidebar-scroll') ?? findById('chat-list');
+    const observer = new MutationObserver(() => this.schedule());
+    if (sidebar) observer.observe(sidebar, { childList: true, subtree: true, characterData: true });
+    this.render();
+  }
+
+  private onClick(event: MouseEvent): void {
+    const tab = findTab(event);
+    if (!tab) return;
+    if (!tab.onCloseButton) {
+      this.activate(tab.chatId);
+      return;
+    }
+    event.stopPropagation();
+    this.close(tab.chatId);
+  }
+
+  private onMiddleClick(event: MouseEvent): void {
+    const tab = findTab(event);
+    if (!tab || event.button !== 1) return;
+    event.preventDefault();
+    this.close(tab.chatId);
+  }
+
+  private onKeyDown(event: KeyboardEvent): void {
+    const tab = findTab(event);
+    if (!tab || tab.onCloseButton || (event.key !== 'Enter' && event.key !== ' ')) return;
+    event.preventDefault();
+    this.activate(tab.chatId);
+  }
+
+  private bindReordering(strip: HTMLElement): SortableHandle {
+    const tabElements = () => [...strip.querySelectorAll<HTMLElement>('.tab')];
+    return bindPointerSortable(strip, {
+      items: tabElements,
+      itemFromEvent: ({ target }) => (target instanceof Element ? target.closest<HTMLElement>('.tab') : null),
+      axis: 'x',
+      collision: 'closestCenter',
+      draggingClass: 'is-dragging',
+      onDrop: (tab, oldIndex, newIndex) => {
+        const target = tabElements()[newIndex];
+        const after = oldIndex < newIndex;
+        if (after) target?.after(tab);
+        else target?.before(tab);
+        this.move(tab.dataset.chatId ?? '', target?.dataset.chatId ?? '', after);
+      },
+      onDragEnd: () => this.isHeldBack && this.render(),
+    });
+  }
+
+  private schedule(): void {
+    if (this.isScheduled) return;
+    this.isScheduled = true;
+    requestAnimationFrame(() => {
+      this.isScheduled = false;
+      this.render();
+    });
+  }
+
+  private render(): void {
+    const { strip, sortable, app } = this;
+    if (!strip) return;
+    if (sortable?.isDragging) {
+      this.isHeldBack = true;
+      return;
+    }
+    if (sortable?.isSettling) {
+      setTimeout(() => this.schedule(), RETRY_WHILE_SETTLING_MS);
+      return;
+    }
+    this.isHeldBack = false;
+    // Until the chats are loaded, the tabs of the last run wait.
+    if (app.store.get('projects').length === 0) return;
+
+    const activeId = app.store.get('activeChatId');
+    if (activeId !== this.closingId) this.closingId = null;
+    const chats = new Map(app.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
+    const exists = (id: string) => chats.has(id) || !app.projectManager.treeIsKnown;
+    this.keep(refreshTabs(this.tabs, { exists, activeId, closingId: this.closingId }));
+    placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
+    const active = strip.querySelector('.tab.active');
+    if (active !== this.shownTab) active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    this.shownTab = active;
+  }
+
+  private viewTabs(chats: ReadonlyMap<string, Chat>, activeId: string | null): [string, TabView][] {
+    const shown = this.tabs.flatMap((id) => chats.get(id) ?? []);
+    return shown.map(({ id, title, provider }) => [
+      id,
+      {
+        id,
+        title: title.trim() || NEW_CHAT_TITLE,
+        provider,
+        isActive: id === activeId,
+        canClose: shown.length > 1,
+      },
+    ]);
+  }
+
+  private keep(tabs: readonly string[]): void {
+    const isSame = tabs.length === this.tabs.length && tabs.every((id, index) => id === this.tabs[index]);
+    this.tabs = tabs;
+    if (isSame) return;
+    try {
+      setJSON(OPEN_TABS_KEY, tabs);
+    } catch {
+      // The tabs then last for this run only.
+    }
+  }
+
+  private close(chatId: string): void {
+    const index = this.tabs.indexOf(chatId);
+    if (index < 0 || this.tabs.length === 1) return;
+    this.keep(this.tabs.toSpliced(index, 1));
+    if (chatId === this.app.store.get('activeChatId')) {
+      this.closingId = chatId;
+      this.activate(this.tabs[index] ?? this.tabs[index - 1] ?? '');
+    }
+    this.render();
+  }
+
+  private move(draggedId: string, targetId: string, after: boolean): void {
+    this.keep(moveTab(this.tabs, draggedId, targetId, after));
+    this.render();
+  }
+
+  private activate(chatId: string): void {
+    if (!this.app.store.getChatById(chatId) || chatId === this.app.store.get('activeChatId')) return;
+    void this.app.chatManager.setActive(chatId);
+  }
+}

@@ -1,0 +1,149 @@
+/** One chat in the sidebar. Clicks and keys are the list's affair. */
+
+import type { Chat } from '../../core/records.ts';
+import { getChatBranchLabel } from '../../timeline/turns/message-meta.ts';
+import { type Child, el, fromMarkup } from '../../ui/dom.ts';
+import { icon } from '../../ui/icons.ts';
+import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
+import { isNewChatTitle } from '../lifecycle/new-chat.ts';
+
+interface RowPlace {
+  chatId: string;
+  projectId: string;
+  isPinned: boolean;
+}
+
+export interface ChatRowView extends RowPlace {
+  title: string;
+  isBranch: boolean;
+  provider: string;
+  isProcessing: boolean;
+  /** On pinned rows, which stand outside their project. */
+  projectLabel: string;
+}
+
+/** Holds nothing that can change meanwhile: what is typed into the name field outlives every render. */
+export interface EditedChatRowView extends RowPlace {
+  isEdited: true;
+}
+
+export function viewChatRow(
+  chat: Chat,
+  projectId: string,
+  state: { isProcessing: boolean; isPinned?: boolean; projectLabel?: string },
+): ChatRowView {
+  const branch = getChatBranchLabel(chat);
+  return {
+    chatId: chat.id,
+    projectId,
+    title: branch.isBranch ? branch.title : (chat.title ?? ''),
+    isBranch: branch.isBranch,
+    provider: chat.provider ?? '',
+    isProcessing: state.isProcessing,
+    isPinned: state.isPinned === true,
+    projectLabel: state.projectLabel ?? '',
+  };
+}
+
+function drawRow(
+  { chatId, projectId, isPinned }: RowPlace,
+  state: string,
+  label: string,
+  ...content: Child[]
+): HTMLElement {
+  return el(
+    'div',
+    {
+      class: `side-row chat-item${isPinned ? ' chat-item--pinned' : ''}${state}`,
+      tabIndex: 0,
+      attrs: { role: 'button', 'aria-label': label },
+      dataset: { chatId, projectId },
+    },
+    content,
+  );
+}
+
+/** An untouched chat has none: which provider will answer isn't settled yet. */
+function drawMark(title: string, provider: string): HTMLElement | null {
+  if (isNewChatTitle(title)) return null;
+  const mark = getProviderMarkSvg(provider);
+  return el('span', { class: 'chat-item-icon' }, mark ? fromMarkup(mark) : icon('message-circle'));
+}
+
+export function renderItem(view: ChatRowView): HTMLElement {
+  const { title, isBranch, isProcessing, projectLabel } = view;
+  return drawRow(
+    view,
+    isProcessing ? ' processing' : '',
+    `Open ${title}`,
+    drawMark(title, view.provider),
+    el(
+      'div',
+      { class: 'chat-item-content' },
+      isBranch && el('span', { class: 'chat-item-branch', title: 'Branched chat' }, 'branch'),
+      el('span', { class: 'chat-item-title', dir: 'auto' }, title),
+      projectLabel && el('span', { class: 'chat-item-project', dir: 'auto' }, projectLabel),
+    ),
+    drawTrailing(view),
+  );
+}
+
+function drawTrailing({ isProcessing, isPinned }: ChatRowView): HTMLElement {
+  const pinTitle = isPinned ? 'Unpin chat' : 'Pin chat';
+  return el(
+    'div',
+    { class: 'chat-item-trailing' },
+    isProcessing &&
+      el(
+        'span',
+        { class: 'chat-item-status', title: 'Working' },
+        el('span', { class: 'chat-item-spinner spin' }),
+      ),
+    el(
+      'div',
+      { class: 'chat-item-actions row-actions' },
+      el(
+        'button',
+        {
+          class: 'row-btn chat-item-pin',
+          type: 'button',
+          title: pinTitle,
+          attrs: { 'aria-label': pinTitle, 'aria-pressed': isPinned },
+        },
+        icon('pin', { size: 14, solid: isPinned }),
+      ),
+      !isProcessing &&
+        el(
+          'button',
+          {
+            class: 'row-btn chat-item-delete',
+            type: 'button',
+            title: 'Delete chat',
+            attrs: { 'aria-label': 'Delete chat' },
+          },
+          icon('trash-2', { size: 14 }),
+        ),
+    ),
+  );
+}
+
+export function drawEditedChatRow(
+  view: EditedChatRowView,
+  { title, provider }: Pick<Chat, 'title' | 'provider'>,
+): HTMLElement {
+  const input = el('input', {
+    class: 'name-input chat-name-input',
+    type: 'text',
+    dir: 'auto',
+    value: title,
+    attrs: { 'aria-label': 'Chat name' },
+    dataset: { chatId: view.chatId },
+  });
+  return drawRow(
+    view,
+    ' editing',
+    `Rename ${title}`,
+    drawMark(title, provider),
+    el('div', { class: 'chat-item-content' }, input),
+  );
+}

@@ -1,0 +1,19 @@
+import type { Hub } from '../../core/hub.ts';
+
+/** Its chats go with it; their files go with the next save. */
+export function deleteProject(hub: Hub, projectId: string): void {
+  const { projects } = hub;
+  const project = projects.find(({ id }) => id === projectId);
+  if (!project || projectId === 'default') return;
+  hub.skillsManager.forgetProject(projectId);
+  const holdsOpenChat = project.chats.some(({ id }) => id === hub.store.get('activeChatId'));
+  projects.splice(projects.indexOf(project), 1);
+  hub.secrets.set(`project-key:${projectId}`, '');
+  hub.saveProjects();
+  for (const { id } of project.chats) hub.chatManager.forget(id);
+
+  const wasActive = hub.activeProjectId === projectId;
+  if (wasActive) hub.projectManager.setActive('default');
+  if (wasActive || holdsOpenChat) hub.chatManager.closeActive();
+  hub.renderProjectList();
+}

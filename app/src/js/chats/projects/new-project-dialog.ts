@@ -1,0 +1,35 @@
+/** The choice between a project that lives in the game alone and one with a folder on this computer. */
+
+import type { Hub } from '../../core/hub.ts';
+import { shellBridge } from '../../core/platform.ts';
+import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
+import { byId } from '../../ui/dom.ts';
+import { createProject, projectNameFromFolder } from './create-project.ts';
+import { closeDialog, openDialog, readKeyField } from './dialogs.ts';
+
+const keyField = () => byId('input-project-api-key', HTMLInputElement);
+
+export function showNewProjectDialog(hub: Hub): void {
+  keyField().value = '';
+  openDialog(hub, 'new-project-modal', byId('btn-project-no-dir'));
+}
+
+export function closeNewProjectDialog(hub: Hub): void {
+  clearApiKeyValidation('input-project-api-key', 'project-api-key-error');
+  closeDialog(hub, 'new-project-modal');
+}
+
+export function createWithoutDirectory(hub: Hub): void {
+  const apiKey = readKeyField(keyField());
+  if (apiKey === null) return;
+  closeNewProjectDialog(hub);
+  createProject(hub, { apiKey });
+}
+
+export async function createWithDirectory(hub: Hub): Promise<void> {
+  const apiKey = readKeyField(keyField());
+  if (apiKey === null) return;
+  closeNewProjectDialog(hub);
+  const workingDir = await shellBridge()?.selectDirectory?.();
+  if (workingDir) createProject(hub, { name: projectNameFromFolder(workingDir), workingDir, apiKey });
+}

@@ -1,0 +1,100 @@
+/** What a project has of its own: a folder, an account key, a system prompt. Each has its dialog. */
+
+import type { Hub } from '../../core/hub.ts';
+import { shellBridge } from '../../core/platform.ts';
+import type { Project } from '../../core/records.ts';
+import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
+import { byId, findById } from '../../ui/dom.ts';
+import { bringKeyIntoForce } from './active-project.ts';
+import { closeDialog, openDialog, readKeyField } from './dialogs.ts';
+
+function findProject(hub: Hub, projectId: string | null): Project | undefined {
+  return hub.projects.find(({ id }) => id === projectId);
+}
+
+// ---- the folder
+
+export function showFolderDialog(hub: Hub, project: Project): void {
+  showFolder(project.workingDir);
+  openDialog(hub, 'configure-dir-modal', byId('btn-change-dir'));
+}
+
+function showFolder(folder: string | null): void {
+  const box = byId('configure-dir-path');
+  box.textContent = folder || 'No directory set';
+  box.classList.toggle('no-dir', !folder);
+  byId('btn-remove-dir', HTMLButtonElement).disabled = !folder;
+}
+
+export function setFolder(hub: Hub, projectId: string, folder: string | null): void {
+  const project = findProject(hub, projectId);
+  if (!project) return;
+  project.workingDir = folder;
+  hub.saveProjects();
+  if (hub.activeProjectId === projectId) {
+    hub.projectDir = folder;
+    hub.updateProjectDirDisplay();
+  }
+  showFolder(folder);
+}
+
+export async function chooseFolder(hub: Hub, projectId: string): Promise<void> {
+  if (projectId === 'default' || !findProject(hub, projectId)) return;
+  const folder = await shellBridge()?.selectDirectory?.();
+  if (folder) setFolder(hub, projectId, folder);
+}
+
+// ---- the account key
+
+const keyField = () => byId('input-folder-api-key', HTMLInputElement);
+
+export function showKeyDialog(hub: Hub, project: Project): void {
+  hub.folderApiKeyProjectId = project.id;
+  keyField().value = project.apiKey ?? '';
+  openDialog(hub, 'folder-api-key-modal', keyField());
+}
+
+export function closeKeyDialog(hub: Hub): void {
+  hub.folderApiKeyProjectId = null;
+  keyField().value = '';
+  clearApiKeyValidation('input-folder-api-key', 'folder-api-key-error');
+  closeDialog(hub, 'folder-api-key-modal');
+}
+
+export function saveKeyFromDialog(hub: Hub): void {
+  const project = findProject(hub, hub.folderApiKeyProjectId);
+  if (project) {
+    const key = readKeyField(keyField());
+    if (key === null) return;
+    setProjectKey(hub, project, key);
+    findById('messages')?.querySelector('.api-key-reminder')?.remove();
+  }
+  closeKeyDialog(hub);
+}
+
+/** An empty key puts the account's own back into force. */
+export function setProjectKey(hub: Hub, project: Project, key: string): void {
+  const keyBefore = hub.getEffectiveApiKey();
+  if (key) project.apiKey = key;
+  else delete project.apiKey;
+  hub.secrets.set(`project-key:${project.id}`, key);
+  hub.saveProjects();
+  bringKeyIntoForce(hub, keyBefore);
+}
+
+// ---- the system prompt
+
+const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement);
+
+export function showPromptDialog(hub: Hub, project: Project): void {
+  promptField().value = project.customPrompt ?? '';
+  openDialog(hub, 'folder-custom-prompt-modal', promptField());
+}
+
+export function savePromptFromDialog(hub: Hub, projectId: string | null): void {
+  const project = findProject(hub, projectId);
+  if (!project) return;
+  project.customPrompt = promptField().value.trim() || null;
+  hub.saveProjects();
+  closeDialog(hub, 'folder-custom-prompt-modal');
+}

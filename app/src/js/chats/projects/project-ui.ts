@@ -1,0 +1,176 @@
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, Project } from '../../core/records.ts';
+import { el, findById } from '../../ui/dom.ts';
+import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
+import {
+  type ChatRowView,
+  drawEditedChatRow,
+  type EditedChatRowView,
+  renderItem,
+  viewChatRow,
+} from './chat-row.ts';
+import { PinnedChats } from './pinned-chats.ts';
+import { drawPaging, type PagingView, ProjectFolder } from './project-folder.ts';
+import { getSortedChats, pageChats } from './project-list.ts';
+import { captureFocus } from './row-focus.ts';
+import { TreeInput } from './tree-input.ts';
+
+type RowView = ChatRowView | EditedChatRowView | PagingView;
+type KeyedView = readonly [key: string, view: RowView];
+
+/** The sidebar's pinned chats and, below them, the folders of projects and chats. */
+export class ProjectUI {
+  private readonly pins = new PinnedChats();
+  /** Pages that "Show more" has added, by project. */
+  private readonly extraPages = new Map<string, number>();
+  private readonly folders = new Map<string, ProjectFolder>();
+  private readonly rows = new Map<string, KeyedElements<RowView>>();
+  private readonly input: TreeInput;
+  private renderPending = false;
+  private nameField: HTMLInputElement | null = null;
+
+  constructor(private readonly app: Hub) {
+    this.input = new TreeInput(app, {
+      togglePin: (chatId) => {
+        this.pins.togglePinned(chatId);
+        this.renderList();
+      },
+      showPages: (projectId, extraPages) => {
+        this.extraPages.set(projectId, extraPages);
+        this.renderList();
+      },
+      onDragEnd: () => {
+        if (this.renderPending) this.renderList();
+      },
+    });
+  }
+
+  get isMovingFolder(): boolean {
+    return this.input.isMovingFolder;
+  }
+
+  renderList(): void {
+    const list = findById('chat-list');
+    if (!list) return;
+    this.renderPending = this.input.isDragging;
+    if (this.renderPending) return;
+
+    const root = findById('sidebar-scroll') ?? list;
+    this.input.ensureDelegatedEvents(root, list);
+    this.input.pauseDuring(() => {
+      const restoreFocus = captureFocus(root);
+      this.draw(list);
+      restoreFocus();
+    });
+    this.focusNewNameField(root);
+  }
+
+  private draw(list: HTMLElement): void {
+    const projects = this.app.store.get('projects');
+    if (this.app.projectManager.treeIsKnown) this.pins.prunePinned(projects);
+    this.renderPinned(projects.toReversed());
+    const folders = projects.toReversed().map((project) => this.drawFolder(project));
+    placeChildren(list, folders);
+    const existing = new Set(projects.map(({ id }) => id));
+    for (const id of this.folders.keys()) if (!existing.has(id)) this.forgetFolder(id);
+    this.markActiveChat();
+  }
+
+  private renderPinned(projects: readonly Project[]): void {
+    const section = findById('sidebar-pinned');
+    if (!section) return;
+    const views = this.pins.pinnedIds.flatMap((chatId): KeyedView[] => {
+      const project = projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
+      const chat = project?.chats.find(({ id }) => id === chatId);
+      return project && chat ? [this.viewChat(chat, project, true)] : [];
+    });
+    section.classList.toggle('hidden', views.length === 0);
+    let list = section.querySelector<HTMLElement>('.sidebar-pinned-list');
+    if (!list) {
+      list = el('div', { class: 'sidebar-pinned-list' });
+      section.replaceChildren(
+        el('div', { class: 'sidebar-pinned-header sidebar-section-label' }, el('span', {}, 'Pinned')),
+        list,
+      );
+    }
+    placeChildren(list, this.elementsFor('', views));
+  }
+
+  private drawFolder(project: Project): HTMLElement {
+    const folder = this.folders.get(project.id) ?? new ProjectFolder(project.id);
+    this.folders.set(project.id, folder);
+    folder.showHeader(
+      { projectId: project.id, name: project.name, isEdited: this.app.editingProjectId === project.id },
+      { isActive: this.app.activeProjectId === project.id, isOpen: project.expanded },
+    );
+    const rows = this.elementsFor(project.id, this.viewProjectChats(project));
+    folder.showChats(rows, project.expanded);
+    return folder.element;
+  }
+
+  private forgetFolder(projectId: string): void {
+    this.folders.delete(projectId);
+    this.rows.delete(projectId);
+    this.extraPages.delete(projectId);
+  }
+
+  /** A closed folder holds the active chat's row alone, so that there is a row to find it by. */
+  private viewProjectChats(project: Project): KeyedView[] {
+    const activeId = this.app.store.get('activeChatId');
+    const chats = project.chats.filter(({ id }) => !this.pins.isPinned(id));
+    if (!project.expanded) {
+      this.extraPages.delete(project.id);
+      return chats.filter(({ id }) => id === activeId).map((chat) => this.viewChat(chat, project));
+    }
+    const page = pageChats(getSortedChats(chats), this.extraPages.get(project.id) ?? 0, activeId);
+    const rows = page.chats.map((chat) => this.viewChat(chat, project));
+    const { extraPages, hasMore } = page;
+    if (hasMore || extraPages > 0) rows.push(['paging', { projectId: project.id, extraPages, hasMore }]);
+    return rows;
+  }
+
+  private viewChat(chat: Chat, project: Project, isPinned = false): KeyedView {
+    const key = `chat:${chat.id}`;
+    if (this.app.editingChatId === chat.id) {
+      return [key, { chatId: chat.id, projectId: project.id, isPinned, isEdited: true }];
+    }
+    return [
+      key,
+      viewChatRow(chat, project.id, {
+        isProcessing: this.app.isChatProcessing(chat.id),
+        isPinned,
+        projectLabel: isPinned ? project.name : '',
+      }),
+    ];
+  }
+
+  private elementsFor(listId: string, views: readonly KeyedView[]): HTMLElement[] {
+    const elements = this.rows.get(listId) ?? new KeyedElements((view: RowView) => this.drawRow(view));
+    this.rows.set(listId, elements);
+    return elements.elementsFor(views);
+  }
+
+  private drawRow(view: RowView): HTMLElement {
+    if ('hasMore' in view) return drawPaging(view);
+    if (!('isEdited' in view)) return renderItem(view);
+    const chat = this.app.findChatById(view.chatId);
+    return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
+  }
+
+  /** By class alone: a row that is drawn anew between two clicks gets no double click. */
+  private markActiveChat(): void {
+    const activeId = this.app.store.get('activeChatId');
+    for (const row of document.querySelectorAll<HTMLElement>('.chat-item')) {
+      row.classList.toggle('active', row.dataset.chatId === activeId);
+    }
+  }
+
+  private focusNewNameField(root: HTMLElement): void {
+    const field = root.querySelector<HTMLInputElement>('.name-input');
+    if (field && field !== this.nameField) {
+      field.focus();
+      field.select();
+    }
+    this.nameField = field;
+  }
+}

@@ -1,0 +1,205 @@
+/** Clicks, keys and drags on the sidebar's rows: one set of listeners for all of them. */
+import type { Hub } from '../../core/hub.ts';
+import { isComposing } from '../../ui/keys.ts';
+import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
+import { moveProject } from './project-list.ts';
+import { showProjectMenu } from './project-menu.ts';
+
+export interface TreeActions {
+  togglePin: (chatId: string) => void;
+  showPages: (projectId: string, extraPages: number) => void;
+  onDragEnd: () => void;
+}
+
+function closest(event: Event, selector: string): HTMLElement | null {
+  return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
+}
+
+function folderOf(row: HTMLElement): string {
+  return row.closest<HTMLElement>('.project-folder')?.dataset.projectId ?? '';
+}
+
+export class TreeInput {
+  private delegatedRoot: HTMLElement | null = null;
+  private sortable: SortableHandle | null = null;
+  private isPaused = false;
+
+  constructor(
+    private readonly app: Hub,
+    private readonly actions: TreeActions,
+  ) {}
+
+  get isDragging(): boolean {
+    return this.sortable?.isDragging ?? false;
+  }
+
+  get isMovingFolder(): boolean {
+    return this.sortable !== null && (this.sortable.isPressed || this.sortable.isSettling);
+  }
+
+  ensureDelegatedEvents(root: HTMLElement, list: HTMLElement): void {
+    if (this.delegatedRoot === root) return;
+    this.delegatedRoot = root;
+    root.addEventListener('click', (event) => this.handleListClick(event));
+    root.addEventListener('dblclick', (event) => this.handleListDblClick(event));
+    root.addEventListener('keydown', (event) => this.handleListKeyDown(event));
+    root.addEventListener('contextmenu', (event) => this.handleListContextMenu(event));
+    root.addEventListener('focusout', (event) => this.onFocusOut(event));
+    this.sortable = this.bindFolderDragReorder(list);
+  }
+
+  /** A name field that a render moves or removes loses the focus: that doesn't end a rename. */
+  pauseDuring(render: () => void): void {
+    this.isPaused = true;
+    try {
+      render();
+    } finally {
+      this.isPaused = false;
+    }
+  }
+
+  private handleListClick(event: MouseEvent): void {
+    if (closest(event, 'input')) return;
+    const paging = closest(event, '.chat-show-more, .chat-show-less');
+    const row = closest(event, '.chat-item');
+    const header = closest(event, '.project-header');
+    if (paging) this.onPagingClick(paging);
+    else if (row) this.onChatClick(event, row);
+    else if (header) this.onHeaderClick(event, header);
+  }
+
+  private onPagingClick({ dataset, classList }: HTMLElement): void {
+    const step = classList.contains('chat-show-more') ? 1 : -1;
+    this.actions.showPages(dataset.projectId ?? '', Number(dataset.extraPages ?? 0) + step);
+  }
+
+  private onChatClick(event: MouseEvent, row: HTMLElement): void {
+    const { chatId = '', projectId = '' } = row.dataset;
+    if (closest(event, '.chat-item-pin')) {
+      event.preventDefault();
+      this.actions.togglePin(chatId);
+    } else if (closest(event, '.chat-item-delete')) {
+      const title = row.querySelector('.chat-item-title')?.textContent ?? '';
+      this.app.showDeleteChatModal(chatId, projectId, title.trim());
+    } else {
+      this.openChat(row);
+    }
+  }
+
+  private onHeaderClick(event: MouseEvent, header: HTMLElement): void {
+    const projectId = folderOf(header);
+    const menuButton = closest(event, '.project-menu-btn');
+    if (menuButton) showProjectMenu(this.app, projectId, menuButton.getBoundingClientRect());
+    else if (closest(event, '.project-add-chat-btn')) this.app.chatManager.createInProject(projectId);
+    else this.toggleProjectFromRow(projectId);
+  }
+
+  private openChat(row: HTMLElement): void {
+    if (row.classList.contains('editing')) return;
+    void this.app.setActiveChat(row.dataset.chatId ?? '', row.dataset.projectId ?? '');
+  }
+
+  /** Flips the folder and makes its project the active one, which by itself opens a closed folder. */
+  private toggleProjectFromRow(projectId: string): void {
+    const { app } = this;
+    const project = app.projects.find(({ id }) => id === projectId);
+    if (!project) return;
+    const wasOpen = project.expanded;
+    const wasActive = app.activeProjectId === projectId;
+    if (!wasActive) app.projectManager.setActive(projectId);
+    if (wasActive || wasOpen) app.projectManager.toggleExpanded(projectId);
+  }
+
+  private handleListKeyDown(event: KeyboardEvent): void {
+    if (isComposing(event)) return;
+    if (event.target instanceof HTMLInputElement) {
+      this.onNameKey(event, event.target);
+      return;
+    }
+    if (!(event.target instanceof HTMLElement) || (event.key !== 'Enter' && event.key !== ' ')) return;
+    // Only on the row itself: its buttons take the keys on their own.
+    if (event.target.matches('.chat-item')) this.openChat(event.target);
+    else if (event.target.matches('.project-header')) this.toggleProjectFromRow(folderOf(event.target));
+    else return;
+    event.preventDefault();
+  }
+
+  private onNameKey(event: KeyboardEvent, field: HTMLInputElement): void {
+    if (event.key === 'Enter') {
+      this.finishRename(field);
+    } else if (event.key === 'Escape') {
+      this.app.editingChatId = null;
+      this.app.editingProjectId = null;
+      this.app.renderProjectList();
+    } else {
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  private onFocusOut(event: FocusEvent): void {
+    if (!this.isPaused && event.target instanceof HTMLInputElement) this.finishRename(event.target);
+  }
+
+  private finishRename({ dataset, value }: HTMLInputElement): void {
+    const { app } = this;
+    const { chatId, projectId } = dataset;
+    if (chatId && app.editingChatId === chatId) app.chatManager.finishEditingName(chatId, value);
+    else if (projectId && app.editingProjectId === projectId) {
+      app.projectManager.finishEditingName(projectId, value);
+    }
+  }
+
+  private handleListContextMenu(event: MouseEvent): void {
+    const header = closest(event, '.project-header');
+    if (!header || closest(event, 'input')) return;
+    event.preventDefault();
+    // The menu stands 4 px below its anchor.
+    showProjectMenu(this.app, folderOf(header), { left: event.clientX, bottom: event.clientY - 4 });
+  }
+
+  private handleListDblClick(event: MouseEvent): void {
+    const title = closest(event, '.chat-item-title, .project-name');
+    if (!title) return;
+    const chatId = title.closest<HTMLElement>('.chat-item')?.dataset.chatId;
+    if (chatId) this.app.chatManager.startEditingName(chatId);
+    else this.app.projectManager.startEditingName(folderOf(title));
+  }
+
+  private bindFolderDragReorder(list: HTMLElement): SortableHandle {
+    const folders = () =>
+      [...list.children].filter(
+        (child): child is HTMLElement => child instanceof HTMLElement && child.matches('.project-folder'),
+      );
+    return bindPointerSortable(list, {
+      items: folders,
+      itemFromEvent: (event) => {
+        const header = closest(event, '.project-header');
+        if (!header || closest(event, 'button, input, textarea') || this.app.editingProjectId) return null;
+        return header.closest<HTMLElement>('.project-folder');
+      },
+      axis: 'y',
+      collision: 'pointerWithin',
+      draggingClass: 'is-dragging',
+      overClass: 'is-drop-over',
+      onDrop: (folder, oldIndex, newIndex) => {
+        const target = folders()[newIndex];
+        const after = newIndex > oldIndex;
+        if (after) target?.after(folder);
+        else target?.before(folder);
+        const { projects } = this.app;
+        const moved = moveProject(
+          projects,
+          folder.dataset.projectId ?? '',
+          target?.dataset.projectId ?? '',
+          after,
+        );
+        if (!moved) return;
+        this.app.projects = moved;
+        this.app.saveProjects();
+      },
+      onDragEnd: this.actions.onDragEnd,
+    });
+  }
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { testChat } from '../../testing/storage-kit.ts';
+import { createTestHub } from '../../testing/test-hub.ts';
+import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
+
+function hubWith(chat = testChat('chat-1', 2, { provider: 'codex', codexThreadId: 'thread' })) {
+  const hub = createTestHub({ chats: [] });
+  const project = { id: 'p/1', name: 'P', expanded: true, createdAt: 1, workingDir: '/obby' };
+  hub.projects = [...hub.projects, { ...project, chats: [chat] }];
+  const syncManager = { ensureChatLoaded: async () => !chat._storageState };
+  Object.assign(hub.projectManager, { syncManager });
+  return { hub, chat };
+}
+
+test.each([
+  [{}, {}],
+  [
+    { codexThreadId: null, projectDir: null },
+    { codexThreadId: null, projectDir: null },
+  ],
+  [{ projectId: '', provider: 'openai' }, {}],
+  [{ projectId: 'gone' }, { projectId: 'gone', projectDir: null }],
+])('the facts of a chat with %o given', (given, different) => {
+  expect(buildChatCommitMetadata(hubWith().hub, 'chat-1', given)).toEqual({
+    chatId: 'chat-1',
+    projectId: 'p/1',
+    projectDir: '/obby',
+    provider: 'codex',
+    claudeSessionId: null,
+    codexThreadId: 'thread',
+    deletedChat: null,
+    ...different,
+  });
+});
+
+test('the site gets the chat as indented JSON, also one that was deleted, but no placeholder', async () => {
+  const { hub, chat } = hubWith();
+  const file = { path: 'projects/p/1/chats/chat-1.json', content: JSON.stringify(chat, null, 2) };
+  expect(await buildChatSyncDescriptor(hub, 'chat-1')).toMatchObject({ quorvex_chat_file: file });
+
+  hub.store.removeChat('chat-1');
+  expect(await buildChatSyncDescriptor(hub, 'chat-1')).toBeNull();
+  const deleted = { deletedChat: chat, projectId: 'p/1' };
+  expect(await buildChatSyncDescriptor(hub, 'chat-1', deleted)).toMatchObject({ quorvex_chat_file: file });
+
+  const unreadable = hubWith(testChat('chat-1', 0, { _storageState: 'error' }));
+  expect(await buildChatSyncDescriptor(unreadable.hub, 'chat-1')).toBeNull();
+});

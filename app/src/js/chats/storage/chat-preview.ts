@@ -1,0 +1,22 @@
+import { cutText } from '../../core/cut-text.ts';
+import type { Chat } from '../../core/records.ts';
+
+const PREVIEW_LENGTH = 50;
+const NO_PREVIEW = 'No messages';
+
+/** The line that stands for a chat in lists: its newest message, whoever wrote it. */
+export function buildChatPreview(chat: Pick<Chat, 'timeline' | '_sidebarPreviewText'>): string {
+  const stored = chat._sidebarPreviewText?.trim();
+  if (stored) return cutText(stored, PREVIEW_LENGTH);
+
+  const newest = chat.timeline?.findLast(
+    ({ type }) => type === 'user' || type === 'assistant' || type === 'emit',
+  );
+  if (!newest || !('content' in newest)) return NO_PREVIEW;
+  const text = typeof newest.content === 'string' ? newest.content.trim() : '';
+  if (text) return cutText(text, PREVIEW_LENGTH);
+
+  const images = newest.type === 'user' ? (newest.images?.length ?? 0) : 0;
+  if (images === 0) return NO_PREVIEW;
+  return images === 1 ? '[Image attached]' : `[${images} images attached]`;
+}

@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest';
+import type { TimelineItem } from '../../core/records.ts';
+import { buildChatPreview } from './chat-preview.ts';
+import { normalizeChatForRuntime } from './chat-records.ts';
+
+const selection = { provider: 'codex', model: 'gpt-6.1-sol' } as const;
+
+test('a chat of an early version is completed, made smaller once, and keeps what is unknown', () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const stored = {
+    title: 'Old',
+    timeline: [{ type: 'diff', content: { path: 'a.lua', editedContent: 'x' } }, { type: 'hologram' }, null],
+    contextUsage: { usedTokens: 5 },
+    diffs: Array.from({ length: 201 }, (_, index) => ({ chatMessageIndex: index > 1 ? 1 : 0 })),
+    pathMappings: 'none',
+    _future: 1,
+    _sidebarPreviewText: 'Old preview',
+  };
+  const { chat, changed } = normalizeChatForRuntime('chat-1', stored, selection);
+  expect(changed).toBe(true);
+  expect(chat).toMatchObject({ id: 'chat-1', title: 'Old', ...selection, pathMappings: {}, _future: 1 });
+  expect(chat.timeline).toEqual([expect.objectContaining({ v: 2 }), { type: 'hologram' }]);
+  expect(chat.activities).toMatchObject([{ payload: { usedTokens: 5, provider: 'codex' } }]);
+  expect(chat.diffs).toHaveLength(199);
+  expect(chat).not.toHaveProperty('_sidebarPreviewText');
+  expect(normalizeChatForRuntime('chat-1', { ...chat }, selection)).toEqual({ chat, changed: false });
+});
+
+const base = { id: 'i', timestamp: 1 };
+const picture = { mime_type: 'image/png', data: '' };
+
+test.each<[string, TimelineItem[]]>([
+  ['No messages', []],
+  ['Hello', [{ ...base, type: 'user', content: ' Hello\n' }]],
+  [
+    'No messages',
+    [
+      { ...base, type: 'user', content: 'Hello' },
+      { ...base, type: 'assistant', content: ' ' },
+      { ...base, type: 'status', text: 'Working', finalized: true },
+    ],
+  ],
+  ['[Image attached]', [{ ...base, type: 'user', content: '', images: [picture] }]],
+  ['[2 images attached]', [{ ...base, type: 'user', content: '', images: [picture, picture] }]],
+  ['x'.repeat(49), [{ ...base, type: 'emit', content: `${'x'.repeat(49)}🎈` }]],
+])('the preview %j', (preview, timeline) => {
+  expect(buildChatPreview({ timeline })).toBe(preview);
+});

@@ -1,0 +1,105 @@
+/** Reads projects and chats of any earlier version into the records that the page works with. */
+import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
+import { isRecord } from '../../core/is-record.ts';
+import type { Chat, ProviderId } from '../../core/records.ts';
+import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
+import { normalizeModelProvider } from '../../models/model-catalog.ts';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** What a chat without provider or model runs on. */
+export interface CurrentSelection {
+  provider: ProviderId;
+  model: string;
+}
+
+export const text = (value: unknown, fallback: string): string =>
+  typeof value === 'string' && value ? value : fallback;
+export const time = (value: unknown, fallback: number): number =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : fallback;
+export const textOrNull = (value: unknown): string | null =>
+  typeof value === 'string' && value ? value : null;
+const booleanOrNull = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
+
+/** Entries are taken as some version of ours wrote them, so that none is lost; what is no record was never one. */
+function listOf<Entry extends object>(value: unknown): Entry[] {
+  return Array.isArray(value) ? value.filter((entry): entry is Entry => isRecord(entry)) : [];
+}
+
+function isMap<Value>(value: unknown): value is Record<string, Value> {
+  return isRecord(value);
+}
+
+function mapOf<Value>(value: unknown): Record<string, Value> {
+  return isMap<Value>(value) ? value : {};
+}
+
+/** The fields that the list of chats knows without their files. */
+function summaryOf(stored: Fields, selection: CurrentSelection) {
+  const createdAt = time(stored.createdAt, Date.now());
+  return {
+    title: text(stored.title, 'New Chat'),
+    createdAt,
+    updatedAt: time(stored.updatedAt, createdAt),
+    provider: stored.provider ? normalizeModelProvider(stored.provider) : selection.provider,
+    model: text(stored.model, selection.model),
+    claudeSessionId: textOrNull(stored.claudeSessionId),
+    codexThreadId: textOrNull(stored.codexThreadId),
+    codexThreadCredits: booleanOrNull(stored.codexThreadCredits),
+    hasHistory: Boolean(stored.hasHistory),
+    codexCompactedTimelineIndex: Number(stored.codexCompactedTimelineIndex) || 0,
+    turnCheckpoints: mapOf(stored.turnCheckpoints),
+  };
+}
+
+/** A chat of which only the entry in the manifest has been read. */
+export function createStorageStubChat(id: string, reference: Fields, selection: CurrentSelection): Chat {
+  const branchedFrom = textOrNull(reference.branchedFrom);
+  return {
+    id,
+    ...summaryOf(reference, selection),
+    timeline: null,
+    activities: null,
+    diffs: [],
+    pathMappings: {},
+    scriptTypes: {},
+    sourcecontrolState: {},
+    studioErrors: [],
+    contextUsage: null,
+    ...(branchedFrom && { branchedFrom }),
+    _storageState: 'stub',
+    _sidebarPreviewText: text(reference.previewText, 'No messages'),
+  };
+}
+
+/**
+ * A whole chat as it was stored, with everything that this version doesn't know. `changed` says that it got smaller and
+ * should be written anew.
+ */
+export function normalizeChatForRuntime(
+  id: string,
+  stored: Fields,
+  selection: CurrentSelection,
+): { chat: Chat; changed: boolean } {
+  const { _storageState, _sidebarPreviewText, _sidebarPreviewCache, _storageError, ...fields } = stored;
+  const chat: Chat = {
+    ...fields,
+    id,
+    ...summaryOf(stored, selection),
+    timeline: listOf(stored.timeline),
+    activities: listOf(stored.activities),
+    diffs: listOf(stored.diffs),
+    pathMappings: mapOf(stored.pathMappings),
+    scriptTypes: mapOf(stored.scriptTypes),
+    sourcecontrolState: mapOf(stored.sourcecontrolState),
+    studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
+    contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
+  };
+  migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
+  return { chat, changed: shrinkChat(chat) };
+}
+
+function shrinkChat(chat: Chat): boolean {
+  const compacted = (chat.timeline ?? []).filter(compactDiffTimelineItem).length > 0;
+  return enforceDiffRollbackCap(chat) || compacted;
+}

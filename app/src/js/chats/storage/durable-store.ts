@@ -1,0 +1,145 @@
+/** The user's projects and chats as they are kept on disk, and what the page knows of that. */
+import type { HelperSettings } from '../../core/contracts/chats.ts';
+import { isRecord } from '../../core/is-record.ts';
+import type { Chat, Project } from '../../core/records.ts';
+import { writeStorageSnapshot } from './flush.ts';
+import { encodeJson } from './json-writer.ts';
+import { EMPTY_STORE, type KnownStore, storeOfTree } from './known-store.ts';
+import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
+import { fillChat, type LoadedChat } from './load-chat.ts';
+import { type LoadedTree, loadFromStorage } from './load-tree.ts';
+import { mergeStoredTree } from './merge-tree.ts';
+import type { TreeContext } from './project-tree.ts';
+import { type HostFiles, type StorageClient, UNAVAILABLE } from './storage-client.ts';
+import type { StorePaths } from './store-paths.ts';
+
+const FIRST_READ_PAUSE_MS = 250;
+const LONGEST_READ_PAUSE_MS = 10_000;
+
+export class DurableStore {
+  lastFlushLargestChatChars = 0;
+  /** Until the stored manifest has been read and merged, nothing replaces it. */
+  treeIsKnown = false;
+
+  private known: KnownStore = EMPTY_STORE;
+  /** The store was damaged and hasn't been written anew since. */
+  private storageRecoveryPending = false;
+  private storageRecoveryObserved = false;
+  private damagedManifest: string | undefined;
+  private localStorageIsSource = false;
+  private legacyFileIsGone = false;
+  private readonly hydratingChats = new Map<string, Promise<LoadedChat>>();
+
+  constructor(
+    private readonly client: StorageClient,
+    private readonly files: HostFiles,
+    private readonly paths: StorePaths,
+    private readonly context: TreeContext,
+  ) {}
+
+  /** Reads the stored tree, however long the helper keeps the page waiting. */
+  async readTree(): Promise<LoadedTree> {
+    const { client, files, paths, context } = this;
+    for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
+      const tree = await loadFromStorage({ client, files, paths, context });
+      if (tree) return tree;
+      await new Promise((resolve) => setTimeout(resolve, pause));
+    }
+  }
+
+  /** The page's projects together with the stored ones. */
+  adopt(tree: LoadedTree, current: readonly Project[]): Project[] {
+    const projects = mergeStoredTree(current, tree.projects, this.known, this.paths);
+    if (tree.source === 'store') {
+      const stored = storeOfTree(tree.projects, this.paths);
+      this.known = {
+        projectIds: new Set([...stored.projectIds, ...this.known.projectIds]),
+        chats: new Map([...stored.chats, ...this.known.chats]),
+        manifest: null,
+      };
+    }
+    this.localStorageIsSource ||= tree.source === 'local-storage';
+    this.damagedManifest = tree.damagedManifest;
+    this.storageRecoveryPending ||= tree.recovered;
+    this.storageRecoveryObserved ||= tree.recovered;
+    this.treeIsKnown = true;
+    return projects;
+  }
+
+  /** True once everything is in the store. */
+  async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<boolean> {
+    const { treeIsKnown } = this;
+    const result = await writeStorageSnapshot(this.client, this.paths, {
+      projects,
+      dirtyChatIds,
+      everything: this.storageRecoveryPending,
+      mayDelete: !this.storageRecoveryPending,
+      known: this.known,
+      mayReplaceManifest: async () => treeIsKnown && this.quarantineCorruptManifest(),
+    });
+    this.known = result.known;
+    this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
+    if (result.manifestIsStale) this.treeIsKnown = false;
+    if (result.committed) await this.cleanUp();
+    return result.committed;
+  }
+
+  /** One read for each file, however many ask for the chat. */
+  async loadChat(chat: Chat, projectId: string): Promise<LoadedChat> {
+    const path = this.paths.chat(projectId, chat.id);
+    const running = this.hydratingChats.get(path);
+    if (running) return running;
+    const load = this.client
+      .readStorageFile({ kind: 'chat', project_id: projectId, chat_id: chat.id })
+      .then((read) => fillChat(chat, read, path, this.context.selection()))
+      .finally(() => this.hydratingChats.delete(path));
+    this.hydratingChats.set(path, load);
+    return load;
+  }
+
+  /** The helper has deleted the chat already, so no save needs to. */
+  removeDeletedChatReference(projectId: string, chatId: string): void {
+    const chats = new Map(this.known.chats);
+    chats.delete(this.paths.chat(projectId, chatId));
+    this.known = { ...this.known, chats, manifest: null };
+  }
+
+  async loadSettings(): Promise<HelperSettings | null> {
+    const answer = await this.client.tryHelperStorage('load', { kind: 'settings' });
+    if (answer?.success && isRecord(answer.content)) return answer.content;
+    return answer?.status === 'missing' ? {} : null;
+  }
+
+  /** Null when the helper, who alone keeps the settings, is out of play. */
+  async saveSettings({ storageRevision, ...settings }: HelperSettings): Promise<boolean | null> {
+    const json = encodeJson(JSON.stringify(settings));
+    const write = () => this.client.commitWithRecovery({ kind: 'settings' }, json);
+    let result = await write();
+    // Nobody else writes them: the newer revision is a commit of ours whose answer was lost.
+    if (!result.success && result.code === 'STORAGE_STALE_REVISION') result = await write();
+    return result === UNAVAILABLE ? null : result.success;
+  }
+
+  /** False when a damaged manifest couldn't be copied and so must stay in its place. */
+  private async quarantineCorruptManifest(): Promise<boolean> {
+    if (this.damagedManifest === undefined) return true;
+    const copy = this.paths.manifest.replace(/manifest\.json$/, `manifest.corrupt-${Date.now()}.json`);
+    const written = await this.files.writeFile?.(copy, withoutAccountKeys(this.damagedManifest));
+    if (!written?.success) {
+      console.error('[STORAGE][RECOVERY] Failed to quarantine corrupt manifest:', written?.error);
+      return false;
+    }
+    console.error('[STORAGE][RECOVERY] Quarantined corrupt manifest:', copy);
+    this.damagedManifest = undefined;
+    return true;
+  }
+
+  /** Everything is in the store now. */
+  private async cleanUp(): Promise<void> {
+    this.legacyFileIsGone ||= await deleteLegacyProjectsFile(this.files, this.paths.legacy);
+    if (this.localStorageIsSource) forgetLocalStorageTree();
+    this.localStorageIsSource = false;
+    this.storageRecoveryPending = false;
+    if (!this.storageRecoveryObserved) void this.client.requestStorageSweep();
+  }
+}

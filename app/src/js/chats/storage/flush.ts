@@ -1,0 +1,131 @@
+/** Writes what changed since the last save: the chats' files first, then the manifest that refers to them. */
+import type { Chat, Project } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
+import { encodeJson } from './json-writer.ts';
+import type { KnownChat, KnownStore } from './known-store.ts';
+import { serializeManifest } from './project-tree.ts';
+import { computeChatFingerprint, serializeChatForStorage } from './serialize-chat.ts';
+import type { StorageClient } from './storage-client.ts';
+import type { StorageTarget, StorePaths } from './store-paths.ts';
+import { WorkSlices } from './work-slices.ts';
+
+export interface FlushRequest {
+  projects: readonly Project[];
+  /** Chats that are serialised even if they seem unchanged. */
+  dirtyChatIds: ReadonlySet<string>;
+  everything: boolean;
+  /** False while a damaged store hasn't been written anew: a file may be all that is left of a chat. */
+  mayDelete: boolean;
+  known: KnownStore;
+  /** Runs before the manifest is replaced; false keeps the stored one. */
+  mayReplaceManifest: () => Promise<boolean>;
+}
+
+export interface FlushResult {
+  known: KnownStore;
+  committed: boolean;
+  /** Someone else wrote the manifest since this page knew it. */
+  manifestIsStale: boolean;
+  lastFlushLargestChatChars: number;
+}
+
+interface Entry {
+  path: string;
+  target: StorageTarget;
+  chat: Chat;
+}
+
+export async function writeStorageSnapshot(
+  client: StorageClient,
+  paths: StorePaths,
+  request: FlushRequest,
+): Promise<FlushResult> {
+  const { known, projects } = request;
+  // All of this before the first pause: the manifest describes the chats of one moment.
+  const manifest = serializeManifest(projects, paths);
+  const projectIds = new Set(projects.map(({ id }) => id));
+  const entries = projects.flatMap((project) =>
+    project.chats.map(
+      (chat): Entry => ({
+        path: paths.chat(project.id, chat.id),
+        target: { kind: 'chat', project_id: project.id, chat_id: chat.id },
+        chat,
+      }),
+    ),
+  );
+
+  const chats = new Map<string, KnownChat>();
+  let failures = 0;
+  const slices = new WorkSlices();
+  let lastFlushLargestChatChars = 0;
+
+  for (const { path, target, chat } of entries) {
+    if (slices.isOver) await slices.next();
+    const before = known.chats.get(path) ?? { target };
+    chats.set(path, before);
+    // What isn't loaded holds nothing that its file doesn't hold.
+    if (isUnwritableChat(chat)) continue;
+    try {
+      const fingerprint = computeChatFingerprint(chat);
+      const mayHaveChanged =
+        request.everything || request.dirtyChatIds.has(chat.id) || before.fingerprint !== fingerprint;
+      if (!mayHaveChanged) continue;
+      const { chatJson, chatHash, length } = await serializeChatForStorage(chat, slices);
+      lastFlushLargestChatChars = Math.max(lastFlushLargestChatChars, length);
+      if (chatHash !== before.hash) {
+        const written = await client.commitWithRecovery(target, chatJson);
+        if (!written.success) throw new Error(written.error);
+      }
+      chats.set(path, { target, hash: chatHash, fingerprint });
+    } catch (error) {
+      console.error('[STORAGE] Chat write failed:', path, error);
+      failures += 1;
+      // The write may have arrived all the same, so nothing is sure about the file.
+      chats.set(path, { target });
+    }
+  }
+
+  const stale = [...known.chats].filter(([path]) => !chats.has(path));
+  if (manifest !== known.manifest) {
+    const written = (await request.mayReplaceManifest())
+      ? await client.commitWithRecovery({ kind: 'manifest' }, encodeJson(manifest))
+      : null;
+    if (!written?.success) {
+      if (written) console.error('[STORAGE] Manifest write failed:', written.error);
+      else console.warn('[STORAGE] The stored manifest stays as it is for now');
+      // A refused write may be in the store all the same: its answer can have been lost.
+      const mayBeStored = written ? projectIds : [];
+      return {
+        lastFlushLargestChatChars,
+        known: {
+          projectIds: new Set([...known.projectIds, ...mayBeStored]),
+          chats: new Map([...chats, ...stale]),
+          manifest: null,
+        },
+        committed: false,
+        manifestIsStale: written?.code === 'STORAGE_STALE_REVISION',
+      };
+    }
+  }
+
+  if (failures > 0) {
+    console.warn(`[STORAGE] Flush committed with ${failures} failed chat write(s); will retry`);
+  }
+  const mayDelete = request.mayDelete && failures === 0;
+  for (const [path, chat] of stale) {
+    // What stays for now is known on, so that a later save deletes it.
+    if (!mayDelete || !(await deleteStaleChat(client, path, chat))) chats.set(path, chat);
+  }
+  return {
+    lastFlushLargestChatChars,
+    known: { projectIds, chats, manifest },
+    committed: failures === 0,
+    manifestIsStale: false,
+  };
+}
+
+async function deleteStaleChat(client: StorageClient, path: string, { target }: KnownChat): Promise<boolean> {
+  const result = await client.deleteStorageFile(target);
+  if (!result.success) console.error('[STORAGE] Failed to delete stale chat file:', path, result.error);
+  return result.success;
+}

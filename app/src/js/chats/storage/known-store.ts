@@ -1,0 +1,31 @@
+import type { Project } from '../../core/records.ts';
+import type { StorageTarget, StorePaths } from './store-paths.ts';
+
+export interface KnownChat {
+  target: StorageTarget;
+  /** Of the text last committed, and of the chat as it was then. Absent while it isn't sure what the file holds. */
+  hash?: string;
+  fingerprint?: string;
+}
+
+/** What the store holds, as far as this page has read or written it. What is missing in it is news to the page. */
+export interface KnownStore {
+  projectIds: ReadonlySet<string>;
+  /** By the path of its file. A chat that is here and no longer in the tree was deleted by the user. */
+  chats: ReadonlyMap<string, KnownChat>;
+  /** Null makes the next save commit the manifest whatever it holds. */
+  manifest: string | null;
+}
+
+export const EMPTY_STORE: KnownStore = { projectIds: new Set(), chats: new Map(), manifest: null };
+
+/** After reading the manifest that gave these projects. */
+export function storeOfTree(projects: readonly Project[], paths: StorePaths): KnownStore {
+  const chats = projects.flatMap((project) =>
+    project.chats.map((chat): [string, KnownChat] => [
+      paths.chat(project.id, chat.id),
+      { target: { kind: 'chat', project_id: project.id, chat_id: chat.id } },
+    ]),
+  );
+  return { projectIds: new Set(projects.map(({ id }) => id)), chats: new Map(chats), manifest: null };
+}

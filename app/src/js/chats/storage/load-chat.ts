@@ -1,0 +1,58 @@
+/** Reads the file of a chat that the manifest only refers to, into the record that everyone already holds. */
+import type { Chat } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
+import { type CurrentSelection, normalizeChatForRuntime } from './chat-records.ts';
+import type { StorageRead } from './storage-client.ts';
+
+const UNREADABLE = 'Chat data could not be read. Restore a backup before editing this chat.';
+
+export type LoadedChat =
+  | 'loaded'
+  | 'loaded-and-changed'
+  /** Another attempt may succeed. */
+  | 'unreadable'
+  | 'damaged'
+  | 'deleted';
+
+/** The helper's frames don't wait for a chat's file: what they bring stands in the record until it can join the rest. */
+export function holdsAdditions(chat: Chat): boolean {
+  const { timeline, activities, diffs, pathMappings, scriptTypes, sourcecontrolState } = chat;
+  const parts = [timeline, activities, diffs, pathMappings, scriptTypes, sourcecontrolState];
+  return isUnwritableChat(chat) && parts.some((part) => part && Object.keys(part).length > 0);
+}
+
+function joinAdditions(stored: Chat, added: Chat): void {
+  stored.timeline?.push(...(added.timeline ?? []));
+  stored.activities?.push(...(added.activities ?? []));
+  stored.diffs.push(...added.diffs);
+  Object.assign(stored.pathMappings, added.pathMappings);
+  Object.assign(stored.scriptTypes, added.scriptTypes);
+  Object.assign(stored.sourcecontrolState, added.sourcecontrolState);
+}
+
+export function fillChat(
+  chat: Chat,
+  read: StorageRead,
+  filePath: string,
+  selection: CurrentSelection,
+): LoadedChat {
+  if (read.state === 'missing' && read.deleted) {
+    console.warn('[STORAGE] Dropping manifest reference to a deleted chat:', filePath);
+    return 'deleted';
+  }
+  try {
+    if (read.state !== 'found') throw new Error(read.state === 'missing' ? 'File not found' : read.error);
+    const loaded = normalizeChatForRuntime(chat.id, read.content, selection);
+    const hasAdditions = holdsAdditions(chat);
+    joinAdditions(loaded.chat, chat);
+    const { _debugId } = chat;
+    for (const name of Object.keys(chat)) Reflect.deleteProperty(chat, name);
+    Object.assign(chat, loaded.chat, _debugId && { _debugId });
+    return loaded.changed || hasAdditions ? 'loaded-and-changed' : 'loaded';
+  } catch (error) {
+    console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath, error);
+    chat._storageState = 'error';
+    chat._storageError = UNREADABLE;
+    return read.state === 'unreadable' ? 'unreadable' : 'damaged';
+  }
+}

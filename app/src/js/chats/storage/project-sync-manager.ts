@@ -1,0 +1,232 @@
+import { atMost } from '../../core/at-most.ts';
+import type {
+  ChatCommitDescriptor,
+  ChatCommitMetadata,
+  ChatCommitOverrides,
+  HelperSettings,
+  ProjectSyncManagerApi,
+} from '../../core/contracts/chats.ts';
+import type { Hub } from '../../core/hub.ts';
+import { shellBridge } from '../../core/platform.ts';
+import type { Chat } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
+import { createHelperStorageAdapter } from '../../link/helper-storage-adapter.ts';
+import { bringKeyIntoForce } from '../projects/active-project.ts';
+import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
+import { DurableStore } from './durable-store.ts';
+import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
+import { holdsAdditions, type LoadedChat } from './load-chat.ts';
+import type { LoadedTree } from './load-tree.ts';
+import { adoptProjectKeys } from './project-keys.ts';
+import { createDefaultProject, type TreeContext } from './project-tree.ts';
+import { SaveQueue } from './save-queue.ts';
+import { StorageClient } from './storage-client.ts';
+import { StorePaths } from './store-paths.ts';
+
+/** Keeps the page's projects and chats in the durable store. */
+export class ProjectSyncManager implements ProjectSyncManagerApi {
+  /** Start-up goes on without the stored projects after this time; they join the others when the helper gives them. */
+  startWaitMs = 8000;
+
+  /** Null without a host that keeps files: local storage is all there is then. */
+  private durable: DurableStore | null = null;
+  private locallyDirtyChatIds = new Set<string>();
+  private opening: Promise<void> | null = null;
+  private readonly saves: SaveQueue;
+
+  constructor(private readonly hub: Hub) {
+    this.saves = new SaveQueue({
+      lastFlushLargestChatChars: () => this.durable?.lastFlushLargestChatChars ?? 0,
+      // The tree always has its built-in project; without it, start-up hasn't put the loaded tree in place.
+      isReady: () => hub.projects.length > 0,
+      flush: () => this.flush(),
+      onChange: () => hub.messageRenderer.renderStorageSaveStatus(),
+    });
+  }
+
+  get treeIsKnown(): boolean {
+    return this.durable?.treeIsKnown ?? true;
+  }
+
+  get localSaveFailureCount(): number {
+    return this.saves.failureCount;
+  }
+
+  get saveToStorageInProgress(): boolean {
+    return this.saves.isSaving;
+  }
+
+  // ---- start-up
+
+  async initFilesystem(): Promise<void> {
+    const bridge = shellBridge();
+    const userData = await bridge?.getUserDataPath?.();
+    if (!bridge || !userData) {
+      console.warn('[STORAGE] Shell bridge is missing; using local storage');
+      return;
+    }
+    const paths = new StorePaths(userData);
+    const client = new StorageClient(createHelperStorageAdapter({ bridge }), bridge, paths);
+    this.durable = new DurableStore(client, bridge, paths, this.treeContext());
+    console.log('[STORAGE] Using split filesystem storage:', paths.manifest);
+  }
+
+  async loadWithSync(): Promise<void> {
+    await this.initFilesystem();
+    console.log('[SYNC] loadProjectsWithSync: Loading from filesystem...');
+    if (this.durable) {
+      await atMost(this.openTree(this.durable), this.startWaitMs);
+      if (this.hub._projects.length === 0) this.hub._projects = [createDefaultProject()];
+    } else {
+      this.hub._projects = loadFromLocalStorage(this.treeContext()).projects;
+      adoptProjectKeys(this.hub._projects, this.hub.secrets);
+    }
+  }
+
+  /** Brings the stored tree into the page's: at start, and when someone else has written it since. */
+  private openTree(durable: DurableStore): Promise<void> {
+    this.opening ??= this.readAndAdoptTree(durable)
+      // Until it is read, the next saves ask for it again and leave it as it is.
+      .catch((error: unknown) => console.error('[STORAGE] Failed to load the stored projects:', error))
+      .finally(() => {
+        this.opening = null;
+      });
+    return this.opening;
+  }
+
+  private async readAndAdoptTree(durable: DurableStore): Promise<void> {
+    const { hub } = this;
+    const isStart = hub.projects.length === 0;
+    const tree = await durable.readTree();
+    await this.saves.idle();
+
+    const keyBefore = hub.getEffectiveApiKey();
+    const isLate = hub.projects.length > 0;
+    const projects = durable.adopt(tree, isLate ? hub.projects : hub._projects);
+    adoptProjectKeys(projects, hub.secrets);
+    if (isLate) hub.projects = projects;
+    else hub._projects = projects;
+    if (isLate || this.mayMigrate(tree)) this.saveToLocal();
+    if (isLate && isStart) this.finishStart(keyBefore);
+  }
+
+  private mayMigrate({ source, projects, damagedManifest }: LoadedTree): boolean {
+    if (source !== 'file' && source !== 'local-storage') return false;
+    if (damagedManifest !== undefined) {
+      // Its copy is made when the user's first change is saved.
+      console.error('[STORAGE][RECOVERY] Refusing to overwrite an unquarantined corrupt manifest');
+      return false;
+    }
+    if (source === 'file') console.log('[STORAGE] Migrating legacy projects.json to split storage...');
+    else console.log(`[STORAGE] Migrating ${projects.length} projects from local storage...`);
+    return true;
+  }
+
+  /** Start-up went on without the stored projects; this is what it does with them. */
+  private finishStart(keyBefore: string): void {
+    const { hub } = this;
+    hub.projectDir = hub.projectManager.getActive()?.workingDir ?? null;
+    hub.updateProjectDirDisplay();
+    if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub, keyBefore);
+    hub.scheduleActiveChatRestore();
+  }
+
+  private treeContext(): TreeContext {
+    return {
+      selection: () => ({
+        provider: this.hub.modelProvider ?? 'claude',
+        model: this.hub.selectedModel ?? '',
+      }),
+      markDirty: (chatId) => this.markChatLocallyDirty(chatId),
+    };
+  }
+
+  // ---- saving
+
+  markChatLocallyDirty(chatId: string): void {
+    if (chatId) this.locallyDirtyChatIds.add(chatId);
+  }
+
+  /** Asks for a save. The open chat and those with a running turn count as changed, whatever the caller did. */
+  saveToLocal(): void {
+    const { store } = this.hub;
+    this.markChatLocallyDirty(store.get('activeChatId') ?? '');
+    for (const chatId of store.get('processingChatIds')) this.markChatLocallyDirty(chatId);
+    this.saves.request();
+  }
+
+  async retryLocalSave(): Promise<void> {
+    if (!(await this.saves.saveNow())) throw new Error('Some changes could not be saved');
+  }
+
+  private async flush(): Promise<boolean | null> {
+    const { durable, hub } = this;
+    if (!durable) {
+      saveToLocalStorage(hub.projects);
+      return null;
+    }
+    const hasJoined = await this.joinAdditions(durable);
+    // Marks made from now on belong to the next save.
+    const dirtyChatIds = this.locallyDirtyChatIds;
+    this.locallyDirtyChatIds = new Set();
+    let committed = false;
+    try {
+      committed = await durable.save(hub.projects, dirtyChatIds);
+    } catch (error) {
+      console.error('[STORAGE] Filesystem write error:', error);
+      saveToLocalStorage(hub.projects);
+    }
+    if (!committed) for (const chatId of dirtyChatIds) this.markChatLocallyDirty(chatId);
+    if (!durable.treeIsKnown) void this.openTree(durable);
+    return committed && hasJoined;
+  }
+
+  /** What the helper has sent for chats whose files nobody has read yet goes into them. False when one may follow later. */
+  private async joinAdditions(durable: DurableStore): Promise<boolean> {
+    const loads = this.hub.projects.flatMap(({ id, chats }) =>
+      chats.filter(holdsAdditions).map((chat) => this.loadChat(durable, chat, id)),
+    );
+    return !(await Promise.all(loads)).includes('unreadable');
+  }
+
+  // ---- chats
+
+  async ensureChatLoaded(chat: Chat, projectId: string): Promise<boolean> {
+    if (!isUnwritableChat(chat)) return true;
+    const outcome = this.durable && (await this.loadChat(this.durable, chat, projectId));
+    return outcome === 'loaded' || outcome === 'loaded-and-changed';
+  }
+
+  private async loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
+    const outcome = await durable.loadChat(chat, projectId);
+    if (outcome === 'loaded-and-changed') this.markChatLocallyDirty(chat.id);
+    if (outcome === 'deleted') {
+      durable.removeDeletedChatReference(projectId, chat.id);
+      this.hub.store.removeChat(chat.id);
+      this.saveToLocal();
+    }
+    return outcome;
+  }
+
+  buildChatCommitMetadata(chatId: string, overrides?: ChatCommitOverrides): ChatCommitMetadata | null {
+    return buildChatCommitMetadata(this.hub, chatId, overrides);
+  }
+
+  buildChatSyncDescriptor(
+    chatId: string,
+    overrides?: ChatCommitOverrides,
+  ): Promise<ChatCommitDescriptor | null> {
+    return buildChatSyncDescriptor(this.hub, chatId, overrides);
+  }
+
+  // ---- the settings that outlive the page's local storage
+
+  /** Start-up waits for them, so a helper that doesn't answer counts as unavailable soon. */
+  async loadHelperSettings(): Promise<HelperSettings | null> {
+    return (this.durable && (await atMost(this.durable.loadSettings(), this.startWaitMs))) ?? null;
+  }
+
+  async saveHelperSettings(settings: HelperSettings): Promise<boolean | null> {
+    return this.durable?.saveSettings(settings) ?? null;
+  }
+}

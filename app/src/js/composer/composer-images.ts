@@ -1,0 +1,66 @@
+/** Pictures for the next prompt. They wait with their chat until it is sent, and last as long as the page. */
+
+import type { ComposerImageOperations } from '../core/contracts/composer.ts';
+import type { Hub } from '../core/hub.ts';
+import type { ImageAttachment } from '../core/records.ts';
+import { imagesFromClipboard, MAX_COMPOSER_IMAGES, readComposerImageFile } from './image-files.ts';
+import { drawImageStrip } from './image-strip.ts';
+
+function setComposerImages(hub: Hub, chatId: string, images: ImageAttachment[]): void {
+  if (images.length > 0) hub.composerImageStash.set(chatId, images);
+  else hub.composerImageStash.delete(chatId);
+  if (hub.store.get('activeChatId') !== chatId) return;
+  hub.renderComposerImagePreview();
+  hub.updateSendButton();
+}
+
+function removeComposerImage(hub: Hub, index: number): void {
+  const chatId = hub.store.get('activeChatId');
+  if (chatId) setComposerImages(hub, chatId, hub.getComposerImages(chatId).toSpliced(index, 1));
+}
+
+function showLimit(hub: Hub): void {
+  hub.showAppAlertModal(
+    'Attachment Limit Reached',
+    `You can attach up to ${MAX_COMPOSER_IMAGES} images per prompt.`,
+  );
+}
+
+export const composerImages: ComposerImageOperations & ThisType<Hub> = {
+  async addComposerImageFiles(files) {
+    // The chat may be left while the files are read.
+    const chatId = this.store.get('activeChatId');
+    if (!chatId) return;
+    const slots = MAX_COMPOSER_IMAGES - this.getComposerImages(chatId).length;
+    if (slots <= 0) {
+      showLimit(this);
+      return;
+    }
+    const added: ImageAttachment[] = [];
+    try {
+      for (const file of [...files].slice(0, slots)) added.push(await readComposerImageFile(file));
+    } catch (error) {
+      const message = error instanceof Error ? error.message : '';
+      this.showAppAlertModal('Image Attachment Failed', message || 'Unable to read selected image.');
+      return;
+    }
+    // Another batch may have come in meanwhile.
+    const images = [...this.getComposerImages(chatId), ...added].slice(0, MAX_COMPOSER_IMAGES);
+    if (added.length > 0 && this.store.getChatById(chatId)) setComposerImages(this, chatId, images);
+  },
+  async handleComposerFileSelection({ target }) {
+    if (!(target instanceof HTMLInputElement) || !target.files?.length) return;
+    await this.addComposerImageFiles([...target.files]);
+    // Choosing the same file once more is a change again.
+    target.value = '';
+  },
+  handleComposerPaste(event) {
+    const { files, hasText } = imagesFromClipboard(event.clipboardData);
+    if (files.length === 0) return;
+    if (!hasText) event.preventDefault();
+    void this.addComposerImageFiles(files);
+  },
+  renderComposerImagePreview() {
+    drawImageStrip(this, this.getComposerImages(), (index) => removeComposerImage(this, index));
+  },
+};

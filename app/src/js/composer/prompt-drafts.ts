@@ -1,0 +1,78 @@
+/** What the user has typed and not sent, kept for each chat across switches and restarts. */
+import type { PromptDraftOperations } from '../core/contracts/composer.ts';
+import type { Hub } from '../core/hub.ts';
+import type { Chat } from '../core/records.ts';
+import { getRaw, KEYS, setJSON } from '../core/storage.ts';
+
+const SAVE_DELAY_MS = 500;
+
+function isDraft(entry: unknown): entry is [chatId: string, text: string] {
+  return Array.isArray(entry) && typeof entry[0] === 'string' && typeof entry[1] === 'string';
+}
+
+function readStoredDrafts(): Map<string, string> {
+  const stored = getRaw(KEYS.promptStash);
+  if (!stored) return new Map();
+  try {
+    const entries: unknown = JSON.parse(stored);
+    if (!Array.isArray(entries) || !entries.every(isDraft)) throw new Error('not a list of drafts');
+    return new Map(entries);
+  } catch (error) {
+    console.error('Failed to load prompt stash:', error);
+    return new Map();
+  }
+}
+
+/** A draft that only repeats the chat's last prompt was sent already. */
+export function isLikelyStalePromptDraft(chat: Chat | null, text: string): boolean {
+  const last = chat?.timeline?.findLast((item) => item.type === 'user');
+  if (typeof last?.content !== 'string') return false;
+  return text.trim() !== '' && last.content.trim() === text.trim();
+}
+
+export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
+  stashPromptDraft(chatId, text) {
+    if (!chatId) return;
+    if (!text.trim()) {
+      if (this.promptStash.delete(chatId)) this.markPromptStashDirty();
+      return;
+    }
+    if (this.promptStash.get(chatId) === text) return;
+    this.promptStash.set(chatId, text);
+    this.markPromptStashDirty();
+  },
+  /** Counted from the first change, so that steady typing reaches the storage too. */
+  markPromptStashDirty() {
+    this.promptStashDirtyFlag = true;
+    this.promptStashSaveTimer ??= window.setTimeout(() => this.savePromptStash(), SAVE_DELAY_MS);
+  },
+  savePromptStash() {
+    if (this.promptStashSaveTimer !== null) clearTimeout(this.promptStashSaveTimer);
+    this.promptStashSaveTimer = null;
+    try {
+      setJSON(KEYS.promptStash, [...this.promptStash]);
+      this.promptStashDirtyFlag = false;
+    } catch (error) {
+      console.error('Failed to save prompt stash:', error);
+    }
+  },
+  loadPromptStash() {
+    this.promptStash = readStoredDrafts();
+    const before = this.promptStash.size;
+    for (const [chatId, text] of [...this.promptStash]) {
+      const chat = this.store.getChatById(chatId);
+      if (chat ? !isLikelyStalePromptDraft(chat, text) : !this.projectManager.treeIsKnown) continue;
+      if (chat) console.warn('[PROMPT_STASH] Dropping stale persisted draft for chat:', chatId);
+      this.promptStash.delete(chatId);
+    }
+    if (this.promptStash.size < before) this.savePromptStash();
+  },
+  getRestorablePromptDraft(chatId) {
+    const text = this.promptStash.get(chatId) ?? '';
+    if (!isLikelyStalePromptDraft(this.store.getChatById(chatId), text)) return text;
+    console.warn('[PROMPT_STASH] Removing stale prompt draft for chat:', chatId);
+    this.promptStash.delete(chatId);
+    this.markPromptStashDirty();
+    return '';
+  },
+};

@@ -1,0 +1,65 @@
+import type { ConversationOperations } from '../core/contracts/conversation.ts';
+import type { Hub } from '../core/hub.ts';
+import { resolveCodexPlaytestExecutionModel } from '../models/model-catalog.ts';
+import {
+  helperSupportsMcpServers,
+  loadMcpServers,
+  mcpServersMessage,
+} from '../settings/mcp/mcp-servers-settings.ts';
+
+export const conversationOperations: ConversationOperations & ThisType<Hub> = {
+  sendDiscordPresence() {
+    const provider = this.normalizeModelProvider(this.modelProvider);
+    const model = this.selectedModel ?? this.getDefaultModelForProvider(provider);
+    const enabled = this.isDiscordRpcEnabled();
+    this._lastDiscordPresenceKey = `${enabled}|${provider}|${this.selectedModel}`;
+    this.wsManager?.send({
+      type: 'discord_presence',
+      discord_rpc_enabled: enabled,
+      provider,
+      model,
+      model_label: this.getComposerModelDisplayLabel(model),
+    });
+  },
+
+  async sendMcpServersPreference() {
+    const socket = this.wsManager.ws;
+    const supported = await helperSupportsMcpServers((path) => this.setupFlow.getHelperSetup(path));
+    // A connection that opened meanwhile sends the list itself.
+    if (!supported || this.wsManager.ws !== socket) return;
+    this.wsManager.send(mcpServersMessage(loadMcpServers()));
+  },
+
+  prewarmCodexSession(chat) {
+    try {
+      // A chat pinned to another provider must not get a session of the composer's Codex model.
+      const isCodex =
+        this.normalizeModelProvider(this.modelProvider) === 'codex' &&
+        this.getChatProvider(chat, 'codex') === 'codex';
+      const apiKey = this.getEffectiveApiKey();
+      if (!isCodex || !apiKey || !this.canPrewarmCodexSession(chat)) return false;
+      if (this.prewarmedChatIds.has(chat.id)) return false;
+      const managed = this.isUseQuorvexCreditsEnabled();
+      const sent = this.wsManager.send({
+        type: 'prewarm',
+        session_id: chat.id,
+        provider: 'codex',
+        api_key: apiKey,
+        model: this.selectedModel ?? this.getDefaultModelForProvider('codex'),
+        message_index: 1,
+        use_quorvex_credits: managed,
+        bring_your_own_ai_subscription: !managed,
+        quorvex_credit_route_priority: managed ? this.getQuorvexCreditsRoutePriority() : undefined,
+        codex_playtest_subagent_model: resolveCodexPlaytestExecutionModel(
+          this.getEffectiveCodexPlaytestSubagentModelPreference(),
+        ),
+        sourcecontrol_state: chat.sourcecontrolState,
+      });
+      if (sent) this.prewarmedChatIds.add(chat.id);
+      return sent;
+    } catch (error) {
+      console.warn('[PREWARM] Could not prewarm the session:', error);
+      return false;
+    }
+  },
+};

@@ -1,0 +1,308 @@
+/** Sender and handler together, from the composer to the frames that the helper answers with. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SetupResult } from '../core/contracts/setup.ts';
+import type { Chat } from '../core/records.ts';
+import type { InboundFrame } from '../protocol/frames.ts';
+import { createTestChat, createTestHub, type TestHub } from '../testing/test-hub.ts';
+import { el } from '../ui/dom.ts';
+import { MessageHandler } from './receiving/message-handler.ts';
+import { PendingMessageUI } from './sending/message-queue.ts';
+import { MessageSender } from './sending/message-sender.ts';
+
+vi.mock('../setup/sign-in/api-validation.ts', () => ({ isApiKeyValidated: () => true }));
+
+let hub: TestHub;
+let a: Chat;
+let b: Chat;
+let input: HTMLTextAreaElement;
+let button: HTMLButtonElement;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  a = createTestChat({ id: 'a' });
+  b = createTestChat({ id: 'b' });
+  hub = createTestHub({ chats: [a, b] });
+  hub.pendingMessageUI = new PendingMessageUI(hub);
+  hub.messageHandler = new MessageHandler(hub);
+  hub.messageSender = new MessageSender(hub);
+  hub.store.subscribe('processingChatIds', () => hub.messageSender.updateButton());
+  input = el('textarea', { id: 'input-message' });
+  button = el('button', { id: 'btn-send' });
+  document.body.append(el('div', { class: 'input-area' }, input, button));
+});
+
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+function type(text: string, mode: 'queue' | 'steer' = 'steer'): void {
+  input.value = text;
+  hub.messageSender.send({ mode });
+}
+
+/** A frame as the helper sends it, unless the test leaves something out. */
+function receive(frame: { type: InboundFrame['type']; [field: string]: unknown }): void {
+  hub.messageHandler.handle(frame as InboundFrame);
+}
+
+/** Ends the chat's running turn the way the helper does, which tells its stamp. */
+function finish(chat: Chat, type: 'done' | 'stopped' | 'error' = 'done', fields: object = {}): void {
+  const stamp = hub.messageSender.getInFlightOp(chat.id)?.clientSentAtMs;
+  receive({ type, session_id: chat.id, client_sent_at_ms: stamp, ...fields });
+}
+
+function show(chat: Chat): void {
+  hub.store.setActiveChat(chat.id);
+}
+
+const texts = (chat: Chat) => chat.timeline?.map((item) => ('content' in item ? item.content : item.type));
+const sent = () => hub.frames.map((frame) => ('prompt' in frame ? frame.prompt : frame.type));
+const queued = () => [...document.querySelectorAll('.queue-message')].map((line) => line.textContent);
+
+test('a prompt titles its chat, runs, is steered, and its end releases one waiting prompt', () => {
+  const long = `${'x'.repeat(49)}😀 and more`;
+  type(long);
+  expect(a.title).toBe(`${'x'.repeat(49)}...`);
+  expect(input.value).toBe('');
+  expect(button.classList).toContain('stop-mode');
+  expect(hub.frames[0]).toMatchObject({
+    session_id: 'a',
+    prompt: long,
+    message_index: 1,
+    api_key: 'test-key',
+  });
+  expect(hub.frames[0]).not.toHaveProperty('type');
+  expect(hub.frames[0]).not.toHaveProperty('messages');
+
+  type('also <b>this</b>', 'queue');
+  type('then that', 'queue');
+  type('hurry');
+  expect(queued()).toEqual(['also <b>this</b>', 'then that']);
+  expect(hub.frames[1]).toMatchObject({ type: 'steer', prompt: 'hurry', request_id: 'steer-1' });
+
+  receive({ type: 'agent_text', session_id: 'a', content: '{"text":"built"}' });
+  finish(a);
+  expect(sent()).toEqual([long, 'hurry', 'also <b>this</b>']);
+  expect(hub.frames[2]).toMatchObject({ message_index: 3 });
+  expect(queued()).toEqual(['then that']);
+  expect(hub.isChatProcessing('a')).toBe(true);
+});
+
+test('a steer that came too late opens the next turn, once', () => {
+  type('one');
+  type('two');
+  const rejection = {
+    type: 'steer_rejected',
+    session_id: 'a',
+    request_id: 'steer-1',
+    queue_for_next_turn: true,
+  } as const;
+  finish(a);
+  receive(rejection);
+  receive(rejection);
+  expect(sent()).toEqual(['one', 'two', 'two']);
+  expect(hub.frames[2]).toMatchObject({ message_index: 2 });
+  expect(a.timeline?.at(-1)).toMatchObject({ content: 'two', bubbleVariant: 'steer', startedTurn: true });
+  expect(queued()).toEqual([]);
+});
+
+test('two chats run at once, and each frame reaches its own', () => {
+  type('for a');
+  show(b);
+  type('for b');
+  receive({ type: 'agent_text', session_id: 'a', content: { text: 'from a' } });
+  receive({ type: 'agent_text', content: { text: 'from nobody' } });
+  hub.store.setPlaytestActive(true, 'panel', 'a');
+  finish(b, 'done', { claude_session_id: 's' });
+  expect(hub.isPlaytestActive()).toBe(true);
+  receive({ type: 'agent_text', content: { text: 'of the only one' } });
+  expect(texts(a)).toEqual(['for a', 'from a', 'of the only one']);
+  expect(texts(b)).toEqual(['for b']);
+  expect([a.claudeSessionId, b.claudeSessionId]).toEqual([null, 's']);
+  finish(a);
+  expect(hub.isPlaytestActive()).toBe(false);
+});
+
+test('what arrives for a chat whose file has not been read yet waits for it, and nothing is lost', async () => {
+  Object.assign(b, { timeline: null, _storageState: 'stub', claudeSessionId: 'of the list' });
+  const load = vi.fn(async () => {
+    await Promise.resolve();
+    const content = 'asked before';
+    Object.assign(b, {
+      timeline: [{ type: 'user', id: 'u', timestamp: 1, content }],
+      claudeSessionId: 'old',
+    });
+    delete b._storageState;
+    return true;
+  });
+  Reflect.set(hub.projectManager, 'syncManager', { ensureChatLoaded: load });
+  receive({ type: 'agent_text', session_id: 'b', content: { text: 'first' } });
+  receive({ type: 'agent_text', session_id: 'b', content: { text: 'last' } });
+  finish(b, 'done', { claude_session_id: 'new' });
+  receive({ type: 'agent_text', session_id: 'a', content: { text: 'at once' } });
+  expect([texts(a), b.timeline]).toEqual([['at once'], null]);
+  await vi.waitFor(() => expect(texts(b)).toEqual(['asked before', 'first', 'last']));
+  expect(b.claudeSessionId).toBe('new');
+  expect(load).toHaveBeenCalledOnce();
+});
+
+test('a stop that nobody confirms is finished here, and its late answer ends nothing', () => {
+  type('one');
+  const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;
+  hub.messageSender.send(true);
+  hub.messageSender.send(true);
+  expect(sent()).toEqual(['one', 'stop']);
+  expect(button.disabled).toBe(true);
+  type('two');
+  expect(queued()).toEqual(['two']);
+
+  vi.advanceTimersByTime(10_000);
+  expect(sent()).toEqual(['one', 'stop', 'two']);
+  expect(hub.messageSender.hasUnconfirmedTurnEnd('a')).toBe(true);
+  receive({ type: 'done', session_id: 'a', client_sent_at_ms: stamp });
+  expect(hub.messageSender.hasUnconfirmedTurnEnd('a')).toBe(false);
+  expect(hub.isChatProcessing('a')).toBe(true);
+  finish(a, 'stopped');
+  expect(hub.isChatProcessing('a')).toBe(false);
+});
+
+test('a stop waits for the connection, which gives its chats in the order of their stops', () => {
+  type('one');
+  show(b);
+  type('two');
+  hub.stopInference();
+  show(a);
+  hub.stopInference();
+  Reflect.set(hub.wsManager, 'state', 'backoff');
+  vi.advanceTimersByTime(25_000);
+  expect(hub.isChatProcessing('a')).toBe(true);
+  hub.store.clearAllProcessing();
+  hub.processingStartedAt.clear();
+  expect(hub.messageSender.resetStopStateForReconnect()).toEqual(['b', 'a']);
+  expect(button.classList).not.toContain('stop-mode');
+  vi.advanceTimersByTime(25_000);
+  expect(hub.calls).not.toContain('messageRenderer.collapseFinishedTurn');
+});
+
+test('without a connection the prompt stays with its error, and the next one is tried again', () => {
+  Reflect.set(hub.wsManager, 'state', 'backoff');
+  hub.messageSender.rewindNextTurn('a');
+  type('one');
+  expect(texts(a)).toEqual(['one', 'Not connected to server']);
+  expect(hub.isChatProcessing('a')).toBe(false);
+  expect(hub.messageSender.sendContentToChat('two', b)).toBe(false);
+  expect(texts(b)).toEqual(['two', 'Not connected to server']);
+
+  Reflect.set(hub.wsManager, 'state', 'open');
+  expect(hub.messageSender.sendContentToChat('three', b)).toBe(true);
+  type('four');
+  expect(hub.frames.map((frame) => 'rewind' in frame)).toEqual([false, true]);
+});
+
+test('an error shows its text, ends the turn and lets the next prompt go', () => {
+  type('one');
+  type('two', 'queue');
+  hub.promptStash.set('a', 'a draft');
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  hub.messageRenderer.finalizeThinkingInChat = () => {
+    throw new Error('broken');
+  };
+  finish(a, 'error', { error: 'It <i>broke</i>' });
+  expect(texts(a)).toEqual(['one', 'It <i>broke</i>', 'two']);
+  expect(sent()).toEqual(['one', 'two']);
+  expect(hub.promptStash.get('a')).toBe('a draft');
+});
+
+test('a missing Claude conversation ends the turn once, and the next turn starts without it', () => {
+  Object.assign(a, { claudeSessionId: 'gone', hasHistory: true });
+  type('one');
+  expect(hub.frames[0]).toMatchObject({ claude_session_id: 'gone', has_history: true });
+  const line = 'No conversation found with session ID: gone';
+  receive({ type: 'error', session_id: 'a', content: line });
+  expect(hub.isChatProcessing('a')).toBe(true);
+  finish(a, 'error', { error: line, error_code: 'claude_session_not_found', claude_session_id: 'gone' });
+  expect(texts(a)).toEqual(['one', line]);
+  type('two');
+  expect(hub.frames.at(-1)).toMatchObject({
+    has_history: false,
+    messages: [{ content: 'one' }, { content: 'two' }],
+  });
+  expect(hub.frames.at(-1)).not.toHaveProperty('claude_session_id');
+});
+
+test('a waiting prompt runs on the model it was written for, and the composer follows', () => {
+  type('one');
+  type('two', 'queue');
+  hub.updateModelSelection({ provider: 'codex', model: 'gpt-6.1-sol' });
+  finish(a);
+  expect(hub.frames[1]).toMatchObject({ prompt: 'two', provider: 'claude', model: 'claude-opus-5-5[1m]' });
+  expect([hub.modelProvider, hub.selectedModel]).toEqual(['claude', 'claude-opus-5-5[1m]']);
+});
+
+test('"/compact" is no prompt, and a confirmed compact moves the start of what Codex is told', () => {
+  hub.updateModelSelection({ provider: 'codex', model: 'gpt-6.1-sol' });
+  Object.assign(a, { provider: 'codex', model: 'gpt-6.1-sol', codexThreadId: 't', hasHistory: true });
+  type('one');
+  finish(a, 'done', { codex_thread_id: 't', has_history: true });
+  type(' /COMPACT now');
+  expect(hub.frames[1]).toMatchObject({ type: 'compact', prompt: '/compact', message_index: 1 });
+  finish(a);
+  expect(a).toMatchObject({ codexThreadId: null, hasHistory: false, codexCompactedTimelineIndex: 1 });
+  expect(texts(a)).toEqual(['one']);
+});
+
+test('sends leave in the order in which they were made, and for the chat in which they were made', async () => {
+  vi.useRealTimers();
+  hub.composerImageStash.set('a', [{ mime_type: 'image/png', data: 'no picture' }]);
+  type('with a picture');
+  type('text alone');
+  show(b);
+  expect(hub.frames).toEqual([]);
+  await vi.waitFor(() => expect(hub.frames).toHaveLength(2));
+  expect(hub.frames).toMatchObject([
+    { session_id: 'a', prompt: 'with a picture', images: [{ data: 'no picture' }] },
+    { session_id: 'a', type: 'steer', prompt: 'text alone' },
+  ]);
+  type('for b');
+  expect(hub.frames).toHaveLength(3);
+});
+
+test('managed turns wait for one installation of their runtime, and a stopped one is never sent', async () => {
+  let installed = false;
+  let finishInstall = (_result: SetupResult) => {};
+  const install = vi.fn(() => new Promise<SetupResult>((resolve) => (finishInstall = resolve)));
+  vi.stubGlobal('shellBridge', {
+    getCodexCliStatus: async () => ({ installed }),
+    installCodexCli: install,
+  });
+  hub.setupFlow.installCodexCliViaShellOrHelper = install;
+  hub.updateModelSelection({ useQuorvexCredits: true });
+  type('one');
+  show(b);
+  type('two');
+  await vi.waitFor(() =>
+    expect([texts(a), texts(b)]).toEqual([
+      ['one', 'status'],
+      ['two', 'status'],
+    ]),
+  );
+  hub.messageSender.handleManagedRuntimeInstallProgress({ percent: 40 });
+  expect(a.timeline?.at(-1)).toMatchObject({ text: 'Setting up Quorvex runtime... 40%' });
+  hub.stopInference();
+  expect([texts(b), hub.isChatProcessing('b')]).toEqual([['two'], false]);
+
+  finishInstall({ success: false, error: 'Disk full' });
+  await vi.waitFor(() => expect(texts(a)).toEqual(['one', 'Disk full']));
+  expect([hub.isChatProcessing('a'), sent()]).toEqual([false, ['stop']]);
+
+  type('three');
+  await vi.waitFor(() => expect(install).toHaveBeenCalledTimes(2));
+  installed = true;
+  finishInstall({ success: true });
+  await vi.waitFor(() => expect(sent()).toEqual(['stop', 'three']));
+  expect(texts(b)).toEqual(['two', 'three']);
+});

@@ -1,0 +1,34 @@
+/** What the agent is doing: the steps of a turn and the output of its commands. */
+import type { Hub } from '../../core/hub.ts';
+import { displayWorkingHint } from '../../timeline/activity/working-hint-display.ts';
+import { isCompactionWorkingHint } from '../errors/detection-text.ts';
+import type { FrameContext } from './frame-context.ts';
+import { readFields, readText } from './payload.ts';
+import { closeStatus } from './turn-end.ts';
+
+export function onWorkingHint(app: Hub, ctx: FrameContext): void {
+  const chatId = ctx.targetChatId;
+  if (!chatId) return;
+  const fields = readFields(ctx.msg.content);
+  const command = readText(fields.command);
+  const { label, detail } = displayWorkingHint(readText(fields.label) || 'Working', readText(fields.detail));
+  if (isCompactionWorkingHint(label, detail)) {
+    closeStatus(app, ctx);
+    app.beginCompactionInChat(chatId);
+    return;
+  }
+  app.finalizeCompactionInChat(chatId);
+  app.planModeManager.handleWorkingHint(chatId, label, detail);
+  // The reasoning that streams into the chat says it better.
+  const isBareThinking = label === 'Thinking' && !detail && !command;
+  if (isBareThinking && app.messageRenderer.hasStreamingThinking(chatId)) return;
+  if (ctx.isOnTargetChat) app.showStatus(label, detail, command);
+  else app.saveStatusToChat(chatId, label, detail, command);
+}
+
+export function onCommandOutput(app: Hub, ctx: FrameContext): void {
+  const { command, output } = ctx.msg;
+  if (ctx.targetChatId) {
+    app.statusManager.attachCommandOutput(ctx.targetChatId, readText(command), readText(output));
+  }
+}

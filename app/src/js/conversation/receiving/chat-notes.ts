@@ -1,0 +1,88 @@
+/** What the helper adds to a chat beside replies: pictures, notes, and records for the turns to come. */
+import { cutText } from '../../core/cut-text.ts';
+import type { Hub } from '../../core/hub.ts';
+import { isRecord } from '../../core/is-record.ts';
+import { randomId } from '../../core/random-id.ts';
+import type { Chat, ImageItem, RawHtmlItem } from '../../core/records.ts';
+import type { FrameContext } from './frame-context.ts';
+import { readFields, readText } from './payload.ts';
+
+const MAX_CAPTION_LENGTH = 200;
+const MAX_SAVE_NOTE_LENGTH = 1000;
+const MAX_SKILLS_NOTE_LENGTH = 600;
+
+export function onChatImage(app: Hub, ctx: FrameContext): void {
+  const chat = ctx.getTargetChat();
+  const path = readText(ctx.msg.path).trim();
+  // The frames of an effect belong on a sheet, and there is none yet.
+  if (!chat || !path || ctx.msg.vfx_sheet) return;
+  const timestamp = Date.now();
+  const item: ImageItem = {
+    type: 'image',
+    id: `image-${timestamp}-${randomId(6)}`,
+    timestamp,
+    path,
+    caption: cutText(readText(ctx.msg.caption).trim(), MAX_CAPTION_LENGTH),
+    source: ctx.msg.source === 'blender' ? 'blender' : 'studio',
+  };
+  appendItem(app, chat, item);
+  if (ctx.isOnTargetChat) app.messageRenderer.appendChatImageElement(item);
+}
+
+/** The helper's account of the script edits that it saved to Studio, or failed to save. */
+export function onScriptSaveNotice(app: Hub, ctx: FrameContext): void {
+  const { state, text } = readFields(ctx.msg.content);
+  const subtype = state === 'saved' ? 'script_save_saved' : 'script_save_unsaved';
+  addNote(app, ctx, 'script-save', subtype, cutText(readText(text).trim(), MAX_SAVE_NOTE_LENGTH));
+}
+
+/** Skills that could not be given to the agent, which does without them this turn. */
+export function onSkillsNotice(app: Hub, ctx: FrameContext): void {
+  const notice = cutText(readText(readFields(ctx.msg.content).text).trim(), MAX_SKILLS_NOTE_LENGTH);
+  const text = notice && `${notice} Check it in Settings > Skills.`;
+  addNote(app, ctx, 'skills-notice', 'skills_notice', text);
+}
+
+function addNote(app: Hub, ctx: FrameContext, idPrefix: string, subtype: string, text: string): void {
+  const chat = ctx.getTargetChat();
+  if (!chat || !text) return;
+  const timestamp = Date.now();
+  const item: RawHtmlItem = {
+    type: 'raw_html',
+    subtype,
+    id: `${idPrefix}-${timestamp}-${randomId(6)}`,
+    timestamp,
+    text,
+  };
+  appendItem(app, chat, item);
+  if (ctx.isOnTargetChat) app.messageRenderer.appendRawHtmlElement(item);
+}
+
+function appendItem(app: Hub, chat: Chat, item: ImageItem | RawHtmlItem): void {
+  app.ensureTimelineForChat(chat);
+  chat.timeline?.push(item);
+  app.projectManager.markChatForFullUpdate(chat.id);
+  app.saveChats();
+}
+
+export function onPathMapping(app: Hub, ctx: FrameContext): void {
+  const chat = ctx.getTargetChat();
+  const localPath = readText(ctx.msg.localPath);
+  const gamePath = readText(ctx.msg.gamePath);
+  if (!chat || !localPath || !gamePath) return;
+  chat.pathMappings[localPath] = gamePath;
+  chat.scriptTypes[gamePath] = readText(ctx.msg.scriptType);
+  console.log('[PATH_MAPPING] Stored:', localPath, gamePath, chat.scriptTypes[gamePath]);
+  app.saveChats();
+}
+
+/** Goes back to the helper with each turn. */
+export function onSourcecontrolState(app: Hub, ctx: FrameContext): void {
+  const chat = ctx.getTargetChat();
+  const scriptPath = readText(ctx.msg.scriptPath);
+  if (!chat || !scriptPath) return;
+  const { action, mapping } = ctx.msg;
+  if (action === 'delete') delete chat.sourcecontrolState[scriptPath];
+  else if (isRecord(mapping)) chat.sourcecontrolState[scriptPath] = { ...mapping };
+  app.saveChats();
+}

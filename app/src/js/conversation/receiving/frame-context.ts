@@ -1,0 +1,41 @@
+/** What the handler of a frame gets to know about the chat that the frame belongs to. */
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, ProviderId } from '../../core/records.ts';
+import type { InboundFrame, Received } from '../../protocol/frames.ts';
+
+export interface FrameContext {
+  readonly msg: Received<InboundFrame>;
+  readonly targetChatId: string | null;
+  /** Only then may the handler draw. It writes into the chat's record in any case. */
+  readonly isOnTargetChat: boolean;
+  /** Looked up anew each time; a stub as it is. */
+  getTargetChat(): Chat | null;
+}
+
+/** Runs to its end before the next frame is looked at. What it starts on the side is not waited for. */
+export type FrameHandler = (app: Hub, ctx: FrameContext) => void;
+
+/** A frame that names no chat belongs to the one that runs, when there is just one. */
+export function pickTargetChat(sessionId: string, processingChatIds: ReadonlySet<string>): string | null {
+  if (sessionId) return sessionId;
+  const [only, ...others] = processingChatIds;
+  return others.length === 0 ? (only ?? null) : null;
+}
+
+export function createContext(
+  app: Hub,
+  msg: Received<InboundFrame>,
+  targetChatId: string | null,
+): FrameContext {
+  return {
+    msg,
+    targetChatId,
+    isOnTargetChat: targetChatId !== null && app.store.getActiveChat()?.id === targetChatId,
+    getTargetChat: () => app.store.getChatById(targetChatId),
+  };
+}
+
+export function getTargetProvider(app: Hub, chat: Chat | null): ProviderId {
+  const selected = app.modelProvider ?? '';
+  return chat ? app.getChatProvider(chat, selected) : app.normalizeModelProvider(selected);
+}

@@ -1,0 +1,105 @@
+/** The one entry for the frames of the helper: finds the chat that a frame belongs to and calls its handler. */
+import type { MessageHandlerApi } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { DispatchedFrame, InboundFrame, Received } from '../../protocol/frames.ts';
+import { MSG } from '../../protocol/messages.ts';
+import { onError } from '../errors/turn-errors.ts';
+import { onCommandOutput, onWorkingHint } from './activity.ts';
+import {
+  onChatImage,
+  onPathMapping,
+  onScriptSaveNotice,
+  onSkillsNotice,
+  onSourcecontrolState,
+} from './chat-notes.ts';
+import { createContext, type FrameHandler, pickTargetChat } from './frame-context.ts';
+import { readText } from './payload.ts';
+import { onPlaytestEvent, onPlaytestResult, onPlaytestScript, onPlaytestScriptUpdate } from './playtest.ts';
+import { onAgentText, onEmit, onSubagentText, onThinking } from './replies.ts';
+import { onScriptDiff } from './script-diff.ts';
+import { onSettingsUpdate } from './settings-update.ts';
+import { onSteerAccepted, onSteerRejected } from './steer-answers.ts';
+import { onContextWindowUsage, onQuorvexActionsCost, onQuorvexCreditsCost } from './turn-costs.ts';
+import { onDone, onStopped } from './turn-end.ts';
+import { UnloadedChats } from './unloaded-chats.ts';
+
+/** Frames of any other type change nothing. */
+const HANDLERS: ReadonlyMap<string, FrameHandler> = new Map<DispatchedFrame['type'], FrameHandler>([
+  [MSG.QUORVEX_ACTIONS_COST, onQuorvexActionsCost],
+  [MSG.QUORVEX_CREDITS_COST, onQuorvexCreditsCost],
+  [MSG.CONTEXT_WINDOW_USAGE, onContextWindowUsage],
+  [MSG.USAGE, onContextWindowUsage],
+  [MSG.WORKING_HINT, onWorkingHint],
+  [MSG.COMMAND_OUTPUT, onCommandOutput],
+  [MSG.CHAT_IMAGE, onChatImage],
+  [MSG.SCRIPT_SAVE_NOTICE, onScriptSaveNotice],
+  [MSG.SKILLS_NOTICE, onSkillsNotice],
+  [MSG.EMIT, onEmit],
+  [MSG.ERROR, onError],
+  [MSG.STEER_ACCEPTED, onSteerAccepted],
+  [MSG.STEER_REJECTED, onSteerRejected],
+  [MSG.DONE, onDone],
+  [MSG.STOPPED, onStopped],
+  [MSG.SCRIPT_DIFF, onScriptDiff],
+  [MSG.PATH_MAPPING, onPathMapping],
+  [MSG.SOURCECONTROL_STATE, onSourcecontrolState],
+  [MSG.SETTINGS_UPDATE, onSettingsUpdate],
+  [MSG.PLAYTEST_EVENT, onPlaytestEvent],
+  [MSG.PLAYTEST_SCRIPT, onPlaytestScript],
+  [MSG.PLAYTEST_SCRIPT_UPDATE, onPlaytestScriptUpdate],
+  [MSG.PLAYTEST_RESULT, onPlaytestResult],
+  [MSG.SUBAGENT_TEXT, onSubagentText],
+  [MSG.AGENT_TEXT, onAgentText],
+  [MSG.THINKING, onThinking],
+]);
+
+/** After one of these the helper runs no turn of the chat any more. */
+const TURN_END_CONFIRMATIONS: ReadonlySet<string> = new Set([MSG.DONE, MSG.STOPPED, MSG.ERROR, MSG.DEAD_AIR]);
+
+/** Logs what comes in, by type and size. */
+const DEBUG_WS: boolean = false;
+
+export class MessageHandler implements MessageHandlerApi {
+  private readonly unloadedChats: UnloadedChats;
+
+  constructor(private readonly app: Hub) {
+    this.unloadedChats = new UnloadedChats(app);
+    app.store.subscribe('modelSelection', () => {
+      // The visible chat takes over provider and model after the selection.
+      setTimeout(() => app.messageRenderer.refreshClaudeFreshSessionButtons());
+    });
+  }
+
+  handle(frame: InboundFrame): void {
+    const { app } = this;
+    const msg: Received<InboundFrame> = frame;
+    if (DEBUG_WS) console.log('Received:', msg.type, `~${JSON.stringify(msg).length} chars`);
+    const sessionId = readText(msg.session_id).trim();
+    if (sessionId && TURN_END_CONFIRMATIONS.has(msg.type)) {
+      app.messageSender.confirmTurnEnded(sessionId);
+      if (app.messageSender.consumeLocallyFinishedStop(sessionId, msg)) {
+        console.log('[STOPPED] Ignoring late stop confirmation for chat already stopped locally:', sessionId);
+        return;
+      }
+    }
+    const targetChatId = pickTargetChat(sessionId, app.store.get('processingChatIds'));
+    if (targetChatId) app.statusManager.noteStreamActivity(targetChatId);
+    const handler = HANDLERS.get(msg.type);
+    if (!handler) return;
+    this.unloadedChats.handleOnceLoaded(targetChatId, () => {
+      handler(app, createContext(app, msg, targetChatId));
+    });
+  }
+
+  // Nothing is sent again by itself yet, and no card offers it.
+
+  hasPendingClaudeMissingSessionRetry(): boolean {
+    return false;
+  }
+  cancelClaudeMissingSessionRetry(): boolean {
+    return false;
+  }
+  isClaudeFreshSessionActionReady(): boolean {
+    return false;
+  }
+}

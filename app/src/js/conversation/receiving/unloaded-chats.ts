@@ -1,0 +1,48 @@
+import type { Hub } from '../../core/hub.ts';
+
+/**
+ * A turn may go on in a chat whose file hasn't been read yet: the page was loaded again meanwhile. Its frames wait for the
+ * file, in their order, because their handlers build on what the chat holds: its rows, its turns and its session.
+ */
+export class UnloadedChats {
+  private readonly waiting = new Map<string, (() => void)[]>();
+
+  constructor(private readonly app: Hub) {}
+
+  /** Handles the frame at once, unless its chat has to be read first. */
+  handleOnceLoaded(chatId: string | null, handle: () => void): void {
+    const frames = this.waiting.get(chatId ?? '');
+    if (frames) frames.push(handle);
+    else if (chatId && this.app.store.getChatById(chatId)?._storageState === 'stub') {
+      this.waiting.set(chatId, [handle]);
+      void this.release(chatId);
+    } else handle();
+  }
+
+  private async release(chatId: string): Promise<void> {
+    await this.load(chatId);
+    const frames = this.waiting.get(chatId) ?? [];
+    this.waiting.delete(chatId);
+    for (const handle of frames) {
+      try {
+        handle();
+      } catch (error) {
+        // The others must still arrive.
+        console.error('Could not handle a frame that had waited for its chat:', error);
+      }
+    }
+  }
+
+  /** When the file can't be read, the frames go into the record all the same; it joins its file once that can be read. */
+  private async load(chatId: string): Promise<void> {
+    const { projects, projectManager } = this.app;
+    const project = projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
+    const chat = project?.chats.find(({ id }) => id === chatId);
+    if (!project || !chat) return;
+    try {
+      await projectManager.syncManager.ensureChatLoaded(chat, project.id);
+    } catch (error) {
+      console.error('[STORAGE] Could not load the chat of a frame:', chatId, error);
+    }
+  }
+}

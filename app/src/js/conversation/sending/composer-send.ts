@@ -1,0 +1,107 @@
+/** What happens to the composer's content when the user presses Enter or the button. */
+
+import { findSlashCommand } from '../../composer/slash-commands.ts';
+import type { ExecutionSelection, SendMode } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, ImageAttachment } from '../../core/records.ts';
+import { isApiKeyValidated } from '../../setup/sign-in/api-validation.ts';
+import { findById } from '../../ui/dom.ts';
+import { normalizeOutgoingImages } from './outgoing-images.ts';
+import { isStopButton } from './send-button.ts';
+
+/** As it was when the user sent it: by the time it leaves, another chat may be on screen. */
+export interface Submission {
+  content: string;
+  images: ImageAttachment[];
+  chat: Chat;
+  execution: ExecutionSelection;
+  queueMode: boolean;
+  submittedAt: number;
+}
+
+export class ComposerSend {
+  /** The last of the sends that wait for pictures to be made smaller. */
+  private outgoingDispatchChain: Promise<void> | null = null;
+
+  constructor(
+    private readonly app: Hub,
+    private readonly dispatch: (submission: Submission) => void,
+  ) {}
+
+  send(how: boolean | { mode: SendMode }): void {
+    const { app } = this;
+    if (how === true && isStopButton()) {
+      app.stopInference();
+      return;
+    }
+    const input = findById('input-message', HTMLTextAreaElement);
+    const chat = app.store.getActiveChat();
+    const text = input?.value.trim() ?? '';
+    const images = app.getComposerImages().map(({ mime_type, data }) => ({ mime_type, data }));
+    if (!input || !chat || (!text && images.length === 0) || !this.mayPrompt(chat)) return;
+
+    const command = images.length === 0 ? findSlashCommand(text) : null;
+    this.clearComposer(input, chat);
+    this.submit({
+      content: command?.command ?? text,
+      images,
+      chat,
+      execution: app.messageSender.getExecutionSelection(app.modelProvider ?? '', app.selectedModel ?? ''),
+      queueMode: typeof how === 'object' && how.mode === 'queue',
+      submittedAt: Date.now(),
+    });
+  }
+
+  /** The composer keeps its content when the answer is no. */
+  private mayPrompt(chat: Chat): boolean {
+    const { app } = this;
+    if (!app.getEffectiveApiKey()) {
+      app.showApiKeyReminder();
+      return false;
+    }
+    if (!isApiKeyValidated()) {
+      app.showApiKeyReminder('Your API key is invalid. Please double check.');
+      return false;
+    }
+    if (chat._storageError) {
+      app.showAppAlertModal('Notice', chat._storageError);
+      return false;
+    }
+    return true;
+  }
+
+  private clearComposer(input: HTMLTextAreaElement, chat: Chat): void {
+    const { app } = this;
+    input.value = '';
+    app.slashCommandManager.hide();
+    app.clearComposerImages(chat.id);
+    this.clearPromptDraft(chat.id);
+    app.autoResizeTextarea(input);
+    app.updateSendButton();
+  }
+
+  private clearPromptDraft(chatId: string): void {
+    if (this.app.promptStash.delete(chatId)) this.app.markPromptStashDirty();
+  }
+
+  /** At once when nothing has to be prepared, and never before an earlier send. */
+  private submit(submission: Submission): void {
+    if (submission.images.length === 0 && !this.outgoingDispatchChain) {
+      this.dispatch(submission);
+      return;
+    }
+    const deferred = this.dispatchAfter(this.outgoingDispatchChain, submission).finally(() => {
+      if (this.outgoingDispatchChain === deferred) this.outgoingDispatchChain = null;
+    });
+    this.outgoingDispatchChain = deferred;
+  }
+
+  private async dispatchAfter(earlier: Promise<void> | null, submission: Submission): Promise<void> {
+    await earlier;
+    try {
+      this.dispatch({ ...submission, images: await normalizeOutgoingImages(submission.images) });
+    } catch (error) {
+      console.error('[SEND] Deferred dispatch failed:', error);
+    }
+  }
+}

@@ -1,0 +1,71 @@
+/** What a turn runs on: the choice of provider and model, fitted to the route in force. */
+import type { ExecutionSelection, TurnExecution } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, ProviderId } from '../../core/records.ts';
+import { QUORVEX_CREDITS_FAST_MODE_SERVICE_TIER } from '../../models/model-catalog.ts';
+import type { TurnFields } from '../../protocol/frames.ts';
+
+export function getExecutionSelection(app: Hub, provider: string, model: string): ExecutionSelection {
+  const displayProvider = app.normalizeModelProvider(provider);
+  return app.isUseQuorvexCreditsEnabled()
+    ? {
+        provider: 'codex',
+        model: app.coerceQuorvexCreditsModel(model),
+        displayProvider,
+        useQuorvexCredits: true,
+      }
+    : {
+        provider: displayProvider,
+        model: app.coerceModelForProvider(displayProvider, model),
+        displayProvider,
+        useQuorvexCredits: false,
+      };
+}
+
+/** Managed turns all run as Codex; the user sees whose model it is. */
+export function getShownProvider(app: Hub, selection: ExecutionSelection): ProviderId {
+  const { provider, model, displayProvider, useQuorvexCredits } = selection;
+  return useQuorvexCredits ? (app.getProviderForModel(model) ?? displayProvider) : provider;
+}
+
+/** The paid Fast setting of the managed route and the personal one never stand in for each other. */
+export function resolveServiceTier(
+  app: Hub,
+  provider: ProviderId,
+  model: string,
+): TurnFields['service_tier'] {
+  if (provider !== 'codex') return undefined;
+  if (app.isUseQuorvexCreditsEnabled()) {
+    return app.shouldUseQuorvexCreditsFastModeForModel(model)
+      ? QUORVEX_CREDITS_FAST_MODE_SERVICE_TIER
+      : undefined;
+  }
+  return app.shouldUseFastModeForModel(model) ? 'fast' : undefined;
+}
+
+/** The model id under which a turn that is over counts when the next one asks for its session. */
+export function normalizeHistoryModelForProvider(app: Hub, provider: ProviderId, model: string): string {
+  return app.isUseQuorvexCreditsEnabled() && provider !== 'claude'
+    ? app.normalizeSelectedModel(model)
+    : app.coerceModelForProvider(provider, model);
+}
+
+/** How a turn relates to the chat's turn before it. Read before the new turn is noted on the chat. */
+export function describeExecution(app: Hub, chat: Chat, selection: ExecutionSelection): TurnExecution {
+  const historyProvider = selection.useQuorvexCredits
+    ? 'codex'
+    : app.normalizeModelProvider(chat.provider || selection.provider);
+  const historyModel = normalizeHistoryModelForProvider(
+    app,
+    historyProvider,
+    chat.model || app.getDefaultModelForProvider(historyProvider),
+  );
+  return {
+    provider: selection.displayProvider,
+    model: selection.model,
+    historyProvider,
+    historyModel,
+    providerChanged: historyProvider !== selection.provider,
+    modelChanged: historyModel !== selection.model,
+  };
+}

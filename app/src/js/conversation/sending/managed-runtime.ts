@@ -1,0 +1,74 @@
+/** Managed turns run on a Codex runtime of the application's own. The first that misses it has it installed for all. */
+import type { Hub } from '../../core/hub.ts';
+import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
+import type { Chat, StatusItem } from '../../core/records.ts';
+import {
+  clearManagedRuntimeSetupStatus,
+  showManagedRuntimeSetupStatus,
+  updateManagedRuntimeSetupTimeline,
+} from '../../timeline/activity/runtime-setup.ts';
+
+async function isInstalled(bridge: OfferedBridge): Promise<boolean> {
+  try {
+    return (await bridge.getCodexCliStatus?.())?.installed === true;
+  } catch (error) {
+    console.warn('[RUNTIME] The state of the runtime is unknown:', error);
+    return false;
+  }
+}
+
+export class ManagedRuntime {
+  private managedRuntimeSetupPromise: Promise<void> | null = null;
+  /** The row of each turn that waits for the installation, with its chat. */
+  private readonly rows = new Map<StatusItem, string>();
+
+  constructor(private readonly app: Hub) {
+    shellBridge()?.onCodexInstallProgress((progress) => this.handleManagedRuntimeInstallProgress(progress));
+  }
+
+  /** Rejects with what the user is told. */
+  async ensureManagedCodexRuntimeReady(chat: Chat, turn: AbortSignal): Promise<void> {
+    const bridge = shellBridge();
+    if (!bridge?.getCodexCliStatus || !bridge.installCodexCli) {
+      throw new Error('Quorvex runtime setup is unavailable. Please restart Quorvex Studio and try again.');
+    }
+    if (!(await isInstalled(bridge)) && !turn.aborted) await this.setUpFor(chat, turn, bridge);
+  }
+
+  /** Of the host's installer or of the helper's. */
+  handleManagedRuntimeInstallProgress(progress: unknown): void {
+    for (const [row, chatId] of this.rows) updateManagedRuntimeSetupTimeline(this.app, chatId, row, progress);
+  }
+
+  private async setUpFor(chat: Chat, turn: AbortSignal, bridge: OfferedBridge): Promise<void> {
+    const row = showManagedRuntimeSetupStatus(this.app, chat);
+    if (row) this.rows.set(row, chat.id);
+    const removeRow = () => {
+      if (row && this.rows.delete(row)) clearManagedRuntimeSetupStatus(this.app, chat.id, row);
+    };
+    turn.addEventListener('abort', removeRow);
+    try {
+      await this.install();
+      if (!(await isInstalled(bridge))) {
+        throw new Error('Quorvex runtime setup did not finish. Please try again.');
+      }
+    } finally {
+      removeRow();
+    }
+  }
+
+  /** One installation for all turns that wait. */
+  private install(): Promise<void> {
+    this.managedRuntimeSetupPromise ??= this.runInstaller().finally(() => {
+      this.managedRuntimeSetupPromise = null;
+    });
+    return this.managedRuntimeSetupPromise;
+  }
+
+  private async runInstaller(): Promise<void> {
+    const { setupFlow } = this.app;
+    const running = setupFlow.getCodexCliBackgroundInstallPromise();
+    const result = await (running ?? setupFlow.installCodexCliViaShellOrHelper());
+    if (!result.success) throw new Error(result.error || 'Quorvex runtime setup failed.');
+  }
+}

@@ -1,0 +1,36 @@
+/** Lists the prompts that wait for the visible chat's turn to end, above the composer. */
+
+import type { PendingMessageUIApi } from '../../core/contracts/conversation.ts';
+import { cutText } from '../../core/cut-text.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { QueuedPrompt } from '../../core/records.ts';
+import { el, findById } from '../../ui/dom.ts';
+import { describeImageOnlyPrompt } from './history.ts';
+
+const MAX_LINE_LENGTH = 50;
+
+export function describeQueuedPrompt({ content, images }: Pick<QueuedPrompt, 'content' | 'images'>): string {
+  const text = content.trim();
+  const count = images.length;
+  const suffix = count === 0 ? '' : count === 1 ? ' + image' : ` + ${count} images`;
+  const line = text ? text + suffix : describeImageOnlyPrompt(count);
+  return line.length > MAX_LINE_LENGTH ? `${cutText(line, MAX_LINE_LENGTH)}...` : line;
+}
+
+export class PendingMessageUI implements PendingMessageUIApi {
+  constructor(private readonly app: Hub) {}
+
+  updateIndicator(): void {
+    this.hidePending();
+    const queue = this.app.messageQueues.get(this.app.store.get('activeChatId') ?? '') ?? [];
+    if (queue.length === 0) return;
+    const lines = queue.map((prompt) => el('div', { class: 'queue-message' }, describeQueuedPrompt(prompt)));
+    document
+      .querySelector('.input-area')
+      ?.before(el('div', { id: 'queue-indicator', class: 'queue-container' }, lines));
+  }
+
+  hidePending(): void {
+    findById('queue-indicator')?.remove();
+  }
+}

@@ -1,0 +1,228 @@
+/** Every turn leaves the page through here. */
+import type {
+  ExecutionSelection,
+  MessageSenderApi,
+  NewQueuedPrompt,
+  SendMode,
+  SendOptions,
+  SentOperation,
+  SteerAnswer,
+  SteerRejection,
+  TurnEnd,
+} from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, ImageAttachment } from '../../core/records.ts';
+import { findById } from '../../ui/dom.ts';
+import { ComposerSend, type Submission } from './composer-send.ts';
+import { getExecutionSelection } from './execution.ts';
+import { readStamp } from './late-confirmation.ts';
+import { ManagedRuntime } from './managed-runtime.ts';
+import { PromptQueue } from './prompt-queue.ts';
+import { routePrompt } from './prompt-route.ts';
+import { RunningTurns } from './running-turns.ts';
+import { drawSendButton } from './send-button.ts';
+import { Steering } from './steering.ts';
+import { Stopping } from './stopping.ts';
+import { TurnRecords } from './turn-records.ts';
+import { TurnStart } from './turn-start.ts';
+
+export { codexThreadCreditsMode } from './session-resume.ts';
+
+export class MessageSender implements MessageSenderApi {
+  private readonly turns = new TurnRecords();
+  private readonly running: RunningTurns;
+  private readonly queue: PromptQueue;
+  private readonly steering: Steering;
+  private readonly stopping: Stopping;
+  private readonly runtime: ManagedRuntime;
+  private readonly turnStart: TurnStart;
+  private readonly composer: ComposerSend;
+
+  constructor(private readonly app: Hub) {
+    this.running = new RunningTurns(app, this.turns);
+    this.queue = new PromptQueue(app, this.running);
+    this.steering = new Steering(app, this.turns, this.running, this.queue);
+    this.stopping = new Stopping(app, this.turns, this.running);
+    this.runtime = new ManagedRuntime(app);
+    this.turnStart = new TurnStart(app, this.turns, this.runtime);
+    this.composer = new ComposerSend(app, (submission) => this.dispatch(submission));
+  }
+
+  // ---- sending
+
+  send(how: boolean | { mode: SendMode } = false): void {
+    this.composer.send(how);
+  }
+
+  sendContent(
+    content: string,
+    skipAddMessage = false,
+    images: ImageAttachment[] = [],
+    options: SendOptions = {},
+  ): boolean {
+    const chat = this.app.store.getActiveChat();
+    return chat !== null && this.sendContentToChat(content, chat, skipAddMessage, images, options);
+  }
+
+  sendContentToChat(
+    content: string,
+    chat: Chat,
+    skipAddMessage = false,
+    images: ImageAttachment[] = [],
+    options: SendOptions = {},
+  ): boolean {
+    return this.turnStart.start(content, chat, skipAddMessage, images, options);
+  }
+
+  private dispatch(submission: Submission): void {
+    const { content, images, chat, execution } = submission;
+    this.queue.pruneStaleQueuedMessages(chat.id);
+    const turn = {
+      running: this.running.isRunning(chat.id, 'send_attempt'),
+      stopping: this.running.isStopping(chat.id),
+    };
+    switch (routePrompt(turn, submission.queueMode)) {
+      case 'start':
+        this.sendContentToChat(content, chat, false, images, {
+          executionProvider: execution.displayProvider,
+          executionModel: execution.model,
+          submittedAt: submission.submittedAt,
+        });
+        return;
+      case 'steer':
+        this.steering.steerActiveTurn(content, images, chat, execution);
+        return;
+      case 'queue':
+        this.queue.add(chat.id, {
+          content,
+          images,
+          executionProvider: execution.displayProvider,
+          executionModel: execution.model,
+        });
+    }
+  }
+
+  getExecutionSelection(provider: string, model: string): ExecutionSelection {
+    return getExecutionSelection(this.app, provider, model);
+  }
+
+  rewindNextTurn(chatId: string): void {
+    this.turns.of(chatId).rewindWanted = true;
+  }
+
+  // ---- queue and steers
+
+  queueMessageForChat(chatId: string, prompt: NewQueuedPrompt): boolean {
+    return this.queue.add(chatId, prompt);
+  }
+
+  processNextQueued(preferredChatId: string | null = null): void {
+    this.queue.releaseNext(preferredChatId);
+  }
+
+  handleSteerAccepted(frame: SteerAnswer): boolean {
+    return this.steering.accepted(frame);
+  }
+
+  handleSteerRejected(frame: SteerAnswer): SteerRejection {
+    return this.steering.rejected(frame);
+  }
+
+  // ---- the running turn, its stop and its end
+
+  isActiveTurnInProgress(chatId: string | null | undefined, reason = 'active_turn_check'): boolean {
+    return Boolean(chatId) && this.running.isRunning(chatId ?? '', reason);
+  }
+
+  stopInference(): void {
+    this.stopping.stopVisibleTurn();
+  }
+
+  clearStopPending(chatId: string): void {
+    this.stopping.clear(chatId);
+  }
+
+  resetStopStateForReconnect(): string[] {
+    return this.stopping.resetForReconnect();
+  }
+
+  consumeLocallyFinishedStop(chatId: string, frame: TurnEnd): boolean {
+    return this.stopping.consumeLocalFinish(chatId, frame);
+  }
+
+  markTurnEndUnconfirmed(chatId: string): void {
+    this.stopping.markEndUnconfirmed(chatId);
+  }
+
+  confirmTurnEnded(chatId: string): void {
+    this.stopping.confirmEnd(chatId);
+  }
+
+  hasUnconfirmedTurnEnd(chatId: string): boolean {
+    return Date.now() < this.turns.of(chatId).unconfirmedEndUntil;
+  }
+
+  getLastSentOp(chatId: string): SentOperation | null {
+    return this.turns.of(chatId).lastSent;
+  }
+
+  getInFlightOp(chatId: string): SentOperation | null {
+    return this.turns.of(chatId).inFlight;
+  }
+
+  settleInFlightOp(chatId: string, clientSentAtMs: unknown): SentOperation | null {
+    const record = this.turns.of(chatId);
+    record.runtimeWait?.abort();
+    record.runtimeWait = null;
+    const { inFlight, lastSent } = record;
+    const stamp = readStamp(clientSentAtMs);
+    if (inFlight && stamp !== null && stamp !== inFlight.clientSentAtMs) {
+      return lastSent?.clientSentAtMs === stamp ? lastSent : null;
+    }
+    record.inFlight = null;
+    return inFlight;
+  }
+
+  consumePendingCodexCompact(chatId: string): boolean {
+    const record = this.turns.of(chatId);
+    const compacted = record.compactsCodex;
+    record.compactsCodex = false;
+    return compacted;
+  }
+
+  clearPendingCodexCompacts(): void {
+    for (const [, record] of this.turns.entries()) record.compactsCodex = false;
+  }
+
+  // ---- what the composer shows
+
+  updateButton(): void {
+    const chatId = this.app.store.get('activeChatId');
+    const text = findById('input-message', HTMLTextAreaElement)?.value.trim() ?? '';
+    drawSendButton({
+      hasText: text !== '',
+      hasImages: this.app.getComposerImages().length > 0,
+      stopping: chatId !== null && this.running.isStopping(chatId),
+      busy: chatId !== null && this.isBusy(chatId),
+    });
+  }
+
+  private isBusy(chatId: string): boolean {
+    return (
+      this.app.isChatProcessing(chatId) ||
+      this.running.isStopping(chatId) ||
+      this.running.hasFreshProcessingTimestamp(chatId) ||
+      this.app.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
+    );
+  }
+
+  // ---- the runtime of managed turns
+
+  isAwaitingRuntime(chatId: string): boolean {
+    return this.turns.of(chatId).runtimeWait !== null;
+  }
+
+  handleManagedRuntimeInstallProgress(progress: unknown): void {
+    this.runtime.handleManagedRuntimeInstallProgress(progress);
+  }
+}

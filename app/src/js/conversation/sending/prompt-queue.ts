@@ -1,0 +1,84 @@
+/** Prompts that wait for their chat's turn to end. One leaves at a time. */
+import type { NewQueuedPrompt } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { QueuedPrompt } from '../../core/records.ts';
+import type { RunningTurns } from './running-turns.ts';
+
+export const STALE_QUEUE_MS = 12 * 60 * 60_000;
+
+/** A prompt without a time never expires. */
+function isStale(prompt: QueuedPrompt, now: number): boolean {
+  return Boolean(prompt.queuedAt) && now - prompt.queuedAt >= STALE_QUEUE_MS;
+}
+
+export class PromptQueue {
+  constructor(
+    private readonly app: Hub,
+    private readonly running: RunningTurns,
+  ) {}
+
+  add(chatId: string, prompt: NewQueuedPrompt): boolean {
+    if (!chatId || (!prompt.content && prompt.images.length === 0)) return false;
+    const queue = this.app.messageQueues.get(chatId) ?? [];
+    this.replace(chatId, [...queue, { ...prompt, queuedAt: prompt.queuedAt ?? Date.now() }]);
+    return true;
+  }
+
+  pruneStaleQueuedMessages(chatId: string): void {
+    const queue = this.app.messageQueues.get(chatId);
+    if (!queue) return;
+    const now = Date.now();
+    const kept = queue.filter((prompt) => !isStale(prompt, now));
+    if (kept.length === queue.length) return;
+    console.warn(`[QUEUE] Dropped ${queue.length - kept.length} old prompts of ${chatId}`);
+    this.replace(chatId, kept);
+  }
+
+  /** Starts a turn with one waiting prompt: the preferred chat's, else that of the first chat that is free. */
+  releaseNext(preferredChatId: string | null): void {
+    const chatId = this.findFreeChat(preferredChatId);
+    const [prompt, ...rest] = (chatId && this.app.messageQueues.get(chatId)) || [];
+    if (!chatId || !prompt) return;
+    this.replace(chatId, rest);
+
+    const chat = this.app.chatManager.findById(chatId);
+    if (!chat) {
+      console.warn('[QUEUE] Dropped a prompt of a chat that no longer exists:', chatId);
+      this.releaseNext(null);
+      return;
+    }
+    this.app.messageSender.sendContentToChat(
+      prompt.content,
+      chat,
+      prompt.skipAddMessage === true,
+      prompt.images,
+      {
+        displayContent: prompt.displayContent,
+        transportContent: prompt.transportContent,
+        executionProvider: prompt.executionProvider,
+        executionModel: prompt.executionModel,
+        userBubbleVariant: prompt.userBubbleVariant,
+      },
+    );
+  }
+
+  private findFreeChat(preferredChatId: string | null): string | null {
+    const waiting = [...this.app.messageQueues.keys()];
+    const inOrder = preferredChatId
+      ? [preferredChatId, ...waiting.filter((chatId) => chatId !== preferredChatId)]
+      : waiting;
+    for (const chatId of inOrder) {
+      this.pruneStaleQueuedMessages(chatId);
+      if (!this.running.isRunning(chatId, 'process_next_queued') && this.app.messageQueues.has(chatId)) {
+        return chatId;
+      }
+    }
+    return null;
+  }
+
+  private replace(chatId: string, queue: QueuedPrompt[]): void {
+    if (queue.length > 0) this.app.messageQueues.set(chatId, queue);
+    else this.app.messageQueues.delete(chatId);
+    this.app.updateQueueIndicator();
+  }
+}

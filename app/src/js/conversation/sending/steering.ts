@@ -1,0 +1,131 @@
+/** Input that reaches the agent while its turn runs. */
+import type { ExecutionSelection, SteerAnswer, SteerRejection } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { describeImageOnlyPrompt } from './history.ts';
+import type { PromptQueue } from './prompt-queue.ts';
+import type { RunningTurns } from './running-turns.ts';
+import { SteerAttempts } from './steer-attempts.ts';
+import { skillsFieldsFor } from './turn-frame.ts';
+import type { TurnRecords } from './turn-records.ts';
+import { NOT_CONNECTED } from './turn-start.ts';
+
+/** The row of the step that still runs belongs below everything that the user has said. Whether it had to move. */
+export function moveActiveStatusAfterLatestTurnInput(timeline: TimelineItem[]): boolean {
+  const index = timeline.findLastIndex((item) => item.type === 'status' && !item.finalized);
+  if (index < 0 || index === timeline.length - 1) return false;
+  timeline.push(...timeline.splice(index, 1));
+  return true;
+}
+
+export class Steering {
+  private readonly attempts = new SteerAttempts();
+  private steerRequestSequence = 0;
+
+  constructor(
+    private readonly app: Hub,
+    private readonly turns: TurnRecords,
+    private readonly running: RunningTurns,
+    private readonly queue: PromptQueue,
+  ) {}
+
+  steerActiveTurn(
+    content: string,
+    images: ImageAttachment[],
+    chat: Chat,
+    execution: ExecutionSelection,
+  ): boolean {
+    const { app } = this;
+    this.showSteer(content, images, chat);
+
+    const { provider, model, useQuorvexCredits } = execution;
+    const requestId = `steer-${this.steerRequestSequence + 1}`;
+    const clientSentAtMs = this.turns.nextStamp();
+    const sent = app.wsManager.send({
+      type: 'steer',
+      session_id: chat.id,
+      prompt: content,
+      images,
+      provider,
+      model,
+      use_quorvex_credits: useQuorvexCredits,
+      bring_your_own_ai_subscription: !useQuorvexCredits,
+      quorvex_credit_route_priority: useQuorvexCredits ? 'economy' : undefined,
+      client_sent_at_ms: clientSentAtMs,
+      request_id: requestId,
+      steer_rejection_supported: true,
+      ...skillsFieldsFor(app, chat),
+    });
+    if (!sent) {
+      app.addErrorMessageToChat(NOT_CONNECTED, chat, app.store.get('activeChatId') === chat.id);
+      return false;
+    }
+    this.steerRequestSequence += 1;
+    this.attempts.add({
+      chatId: chat.id,
+      requestId,
+      clientSentAtMs,
+      content,
+      images,
+      executionProvider: execution.displayProvider,
+      executionModel: model,
+      state: 'pending',
+    });
+    if (useQuorvexCredits) app.quorvexHarness.warmParser();
+    return true;
+  }
+
+  accepted(answer: SteerAnswer): boolean {
+    const attempt = this.attempts.findPendingSteerAttempt(answer, Date.now());
+    if (attempt) this.attempts.remove(attempt);
+    return attempt !== null;
+  }
+
+  /** A steer that came too late opens the next turn, when the helper asks for that. */
+  rejected(answer: SteerAnswer): SteerRejection {
+    const attempt = this.attempts.findPendingSteerAttempt(answer, Date.now());
+    if (!attempt) return { handled: false, queued: false, duplicate: false };
+    if (attempt.state !== 'pending') {
+      return { handled: true, queued: attempt.state === 'queued', duplicate: true };
+    }
+    const { chatId, content, images, executionProvider, executionModel } = attempt;
+    const queued =
+      answer.queue_for_next_turn === true &&
+      this.queue.add(chatId, {
+        content,
+        images,
+        executionProvider,
+        executionModel,
+        // Its bubble stands in the timeline already.
+        skipAddMessage: true,
+        sourceRequestId: attempt.requestId,
+        sourceClientSentAtMs: attempt.clientSentAtMs,
+      });
+    attempt.state = queued ? 'queued' : 'rejected';
+    // When the turn has ended before its steer was rejected, no later end would release the text.
+    if (queued && !this.running.isRunning(chatId, 'steer_rejected')) this.queue.releaseNext(chatId);
+    return { handled: true, queued, duplicate: false };
+  }
+
+  private showSteer(content: string, images: ImageAttachment[], chat: Chat): void {
+    const { app } = this;
+    app.ensureTimelineForChat(chat);
+    app.addToTimeline(
+      {
+        type: 'user',
+        content: content || describeImageOnlyPrompt(images.length),
+        images,
+        bubbleVariant: 'steer',
+      },
+      chat,
+    );
+    if (moveActiveStatusAfterLatestTurnInput(chat.timeline ?? []))
+      app.projectManager.markChatForFullUpdate(chat.id);
+    if (app.store.get('activeChatId') === chat.id) {
+      app.renderMessages();
+      scrollChatMessagesToEnd({ force: true });
+    }
+    app.saveProjects();
+  }
+}

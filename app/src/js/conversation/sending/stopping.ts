@@ -1,0 +1,116 @@
+/** Stopping a turn, and what becomes of it when the helper doesn't answer. */
+import type { TurnEnd } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import { isLateConfirmation } from './late-confirmation.ts';
+import type { RunningTurns } from './running-turns.ts';
+import type { TurnRecords } from './turn-records.ts';
+
+export const STOP_CONFIRM_TIMEOUT_MS = 10_000;
+export const UNCONFIRMED_TURN_END_MS = 2 * 60_000;
+
+export class Stopping {
+  private stopCount = 0;
+
+  constructor(
+    private readonly app: Hub,
+    private readonly turns: TurnRecords,
+    private readonly running: RunningTurns,
+  ) {}
+
+  /** The chat counts as running until the helper answers, so that what is sent meanwhile waits behind the stop. */
+  stopVisibleTurn(): void {
+    const { app } = this;
+    const chatId = app.store.get('activeChatId');
+    if (!chatId) return;
+    const cancelledRetry = app.messageHandler.cancelClaudeMissingSessionRetry(chatId);
+    if (!this.running.isRunning(chatId, 'stop') || this.running.isStopping(chatId)) {
+      console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);
+      return;
+    }
+    if (!app.wsManager.send({ type: 'stop', session_id: chatId })) {
+      console.warn('[STOP] Not connected: ending the turn here:', chatId);
+      app.messageSender.settleInFlightOp(chatId, null);
+      app.stopProcessingChat(chatId);
+      app.hideStatus();
+      app.finalizeCompactionInChat(chatId);
+      app.messageRenderer.finalizeThinkingInChat(chatId);
+      app.updateSendButton();
+      return;
+    }
+    console.log('[STOP] Asked the helper to stop', chatId);
+    this.stopCount += 1;
+    this.turns.of(chatId).pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
+    app.showStatus('Stopping');
+    app.updateSendButton();
+    // A turn that the helper has never seen gets no answer.
+    if (this.turns.of(chatId).runtimeWait) this.finishStopLocally(chatId);
+  }
+
+  /** Every end of a turn ends its stop. */
+  clear(chatId: string): void {
+    const record = this.turns.of(chatId);
+    if (!record.pendingStop) return;
+    clearTimeout(record.pendingStop.timer);
+    record.pendingStop = null;
+    if (this.app.store.get('activeChatId') === chatId) this.app.updateSendButton();
+  }
+
+  /** Gives the chats that were stopping, in the order in which their stops began. */
+  resetForReconnect(): string[] {
+    const stopping: { chatId: string; order: number }[] = [];
+    for (const [chatId, record] of this.turns.entries()) {
+      // Frames of the old connection can't arrive any more.
+      record.localFinish = null;
+      if (!record.pendingStop) continue;
+      clearTimeout(record.pendingStop.timer);
+      stopping.push({ chatId, order: record.pendingStop.order });
+      record.pendingStop = null;
+    }
+    // The turns of the old connection were given up before their start times were.
+    this.app.updateSendButton();
+    return stopping.sort((a, b) => a.order - b.order).map(({ chatId }) => chatId);
+  }
+
+  consumeLocalFinish(chatId: string, end: TurnEnd): boolean {
+    const record = this.turns.of(chatId);
+    if (!record.localFinish) return false;
+    const late = isLateConfirmation(record.localFinish, end, record.pendingStop !== null, Date.now());
+    if (late || end.type === 'stopped') record.localFinish = null;
+    return late;
+  }
+
+  markEndUnconfirmed(chatId: string): void {
+    this.turns.of(chatId).unconfirmedEndUntil = Date.now() + UNCONFIRMED_TURN_END_MS;
+  }
+
+  confirmEnd(chatId: string): void {
+    this.turns.of(chatId).unconfirmedEndUntil = 0;
+  }
+
+  private armStopConfirmTimeout(chatId: string): ReturnType<typeof setTimeout> {
+    return setTimeout(() => this.finishStopLocally(chatId), STOP_CONFIRM_TIMEOUT_MS);
+  }
+
+  private finishStopLocally(chatId: string): void {
+    const { app } = this;
+    const record = this.turns.of(chatId);
+    if (!record.pendingStop) return;
+    if (app.wsManager.state !== 'open') {
+      // The turn's end releases the next prompt, which would be lost now. The next connection ends the stop.
+      record.pendingStop.timer = this.armStopConfirmTimeout(chatId);
+      return;
+    }
+    const request = record.runtimeWait ? null : record.inFlight;
+    if (request)
+      console.warn(`[STOP] No answer within ${STOP_CONFIRM_TIMEOUT_MS} ms, ending the turn of ${chatId}`);
+    const clientSentAtMs = request?.clientSentAtMs ?? null;
+    app.messageHandler.handle({
+      type: 'stopped',
+      session_id: chatId,
+      client_sent_at_ms: clientSentAtMs ?? 0,
+    });
+    this.clear(chatId);
+    record.localFinish = { at: Date.now(), clientSentAtMs };
+    if (request) this.markEndUnconfirmed(chatId);
+  }
+}

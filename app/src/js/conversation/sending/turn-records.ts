@@ -1,0 +1,58 @@
+import type { SentOperation } from '../../core/contracts/conversation.ts';
+import type { LocalFinish } from './late-confirmation.ts';
+
+export interface PendingStop {
+  /** Stops are released in the order in which they began. */
+  order: number;
+  /** Ends the turn when the helper doesn't confirm the stop. */
+  timer: ReturnType<typeof setTimeout>;
+}
+
+/** What the sender remembers of a chat, beyond its single turns. */
+export interface TurnRecord {
+  /** Written to the helper, and no frame has ended it yet. */
+  inFlight: SentOperation | null;
+  lastSent: SentOperation | null;
+  /** The turn waits for the managed route's runtime. Nothing of it has gone to the helper. */
+  runtimeWait: AbortController | null;
+  /** The request on the wire is a Codex compact. */
+  compactsCodex: boolean;
+  pendingStop: PendingStop | null;
+  localFinish: LocalFinish | null;
+  /** Until then the helper may still run a turn that the page has ended by itself. */
+  unconfirmedEndUntil: number;
+  rewindWanted: boolean;
+}
+
+export class TurnRecords {
+  private readonly records = new Map<string, TurnRecord>();
+  private lastStamp = 0;
+
+  of(chatId: string): TurnRecord {
+    let record = this.records.get(chatId);
+    if (!record) {
+      record = {
+        inFlight: null,
+        lastSent: null,
+        runtimeWait: null,
+        compactsCodex: false,
+        pendingStop: null,
+        localFinish: null,
+        unconfirmedEndUntil: 0,
+        rewindWanted: false,
+      };
+      this.records.set(chatId, record);
+    }
+    return record;
+  }
+
+  /** The time at which a request is written. It names the request too, so no two are alike. */
+  nextStamp(): number {
+    this.lastStamp = Math.max(Date.now(), this.lastStamp + 1);
+    return this.lastStamp;
+  }
+
+  entries(): [chatId: string, record: TurnRecord][] {
+    return [...this.records];
+  }
+}

@@ -1,0 +1,248 @@
+/** The way of a prompt into its chat's timeline and onto the helper's socket. */
+
+import { findSlashCommand } from '../../composer/slash-commands.ts';
+import type {
+  ExecutionSelection,
+  SendOptions,
+  SentOperation,
+  UnsentTurn,
+} from '../../core/contracts/conversation.ts';
+import { cutText } from '../../core/cut-text.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
+import { isSteerItem } from '../../timeline/turns/message-meta.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { describeExecution, getExecutionSelection, getShownProvider } from './execution.ts';
+import { describeImageOnlyPrompt } from './history.ts';
+import type { ManagedRuntime } from './managed-runtime.ts';
+import { dropOutdatedSessions } from './session-resume.ts';
+import { buildMessageForChat } from './turn-frame.ts';
+import type { TurnRecords } from './turn-records.ts';
+
+export const NOT_CONNECTED = 'Not connected to server';
+
+const MAX_TITLE_LENGTH = 50;
+
+function isPrompt(item: TimelineItem): item is UserItem {
+  return item.type === 'user';
+}
+
+function readSetupFailure(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Quorvex runtime setup failed. Please try again.';
+}
+
+export class TurnStart {
+  constructor(
+    private readonly app: Hub,
+    private readonly turns: TurnRecords,
+    private readonly runtime: ManagedRuntime,
+  ) {}
+
+  /** True when the turn runs: its chat is marked processing, and its frame is written or waits for the runtime. */
+  start(
+    content: string,
+    target: Chat,
+    isInTimeline: boolean,
+    images: ImageAttachment[],
+    options: SendOptions,
+  ): boolean {
+    const { app } = this;
+    const prompt = options.transportContent?.trim() || content.trim();
+    if (!prompt && images.length === 0) return false;
+    const chat = this.findWritableChat(target.id);
+    if (!chat) return false;
+
+    const kind = images.length === 0 && findSlashCommand(prompt)?.id === 'compact' ? 'compact' : 'turn';
+    this.prepareChat(chat);
+    const selection = this.selectExecution(chat, options);
+    const execution = describeExecution(app, chat, selection);
+
+    if (kind === 'turn') {
+      if (isInTimeline) this.openTurnWithLastPrompt(chat);
+      else this.showPrompt(content, chat, images, options);
+    }
+    const frame = buildMessageForChat(app, chat, {
+      prompt: kind === 'compact' ? '/compact' : prompt,
+      messageIndex: chat.timeline?.filter(isPrompt).length ?? 0,
+      images,
+      execution,
+      rewind: this.turns.of(chat.id).rewindWanted,
+    });
+    this.noteExecution(chat, selection, execution.providerChanged ?? false);
+    this.markRunning(chat, options.submittedAt);
+    if (!selection.useQuorvexCredits) return this.write(chat, kind, frame);
+    app.quorvexHarness.warmParser();
+    void this.writeWhenRuntimeIsReady(chat, kind, frame);
+    return true;
+  }
+
+  private isOnScreen(chat: Chat): boolean {
+    return this.app.store.get('activeChatId') === chat.id;
+  }
+
+  private findWritableChat(chatId: string): Chat | null {
+    const chat = this.app.chatManager.findById(chatId);
+    if (!chat) {
+      console.warn('[SEND] Target chat no longer exists:', chatId);
+      return null;
+    }
+    if (isUnwritableChat(chat)) {
+      // Storage never writes such a chat, so the prompt and its answer would be lost.
+      console.warn(`[SEND] ${chatId} can't take a prompt (${chat._storageState})`);
+      return null;
+    }
+    return chat;
+  }
+
+  private prepareChat(chat: Chat): void {
+    const { app } = this;
+    // No turn runs here, so a playtest of this chat is one whose end was never reported.
+    if (app.isPlaytestActive() && app.store.get('activePlaytestChatId') === chat.id) {
+      console.log('[SEND] Clearing stale playtestActive flag');
+      app.clearPlaytestState('stale panel in send');
+    }
+    app.ensureTimelineForChat(chat);
+    if (app.isUseQuorvexCreditsEnabled() && app.migrateLegacyQuorvexCreditsChat(chat)) {
+      this.noteProviderChange(chat);
+    }
+  }
+
+  /** On screen the composer's choice counts, elsewhere the chat's own. */
+  private selectExecution(chat: Chat, options: SendOptions): ExecutionSelection {
+    const { app } = this;
+    const own = this.isOnScreen(chat) ? null : chat;
+    const provider = options.executionProvider ?? (own?.provider || app.modelProvider) ?? '';
+    const model = options.executionModel ?? (own?.model || app.selectedModel) ?? '';
+    return getExecutionSelection(app, provider, model);
+  }
+
+  private showPrompt(content: string, chat: Chat, images: ImageAttachment[], options: SendOptions): void {
+    const { app } = this;
+    const text = options.displayContent?.trim() || content;
+    const bubbleVariant = options.userBubbleVariant?.trim() || undefined;
+    app.addToTimeline(
+      {
+        type: 'user',
+        content: text,
+        images,
+        ...(bubbleVariant && { bubbleVariant }),
+        ...(bubbleVariant === 'steer' && { startedTurn: true }),
+      },
+      chat,
+    );
+    if (chat.timeline?.filter(isPrompt).length === 1) {
+      const label = text || describeImageOnlyPrompt(images.length);
+      const title = cutText(label, MAX_TITLE_LENGTH);
+      chat.title = title === label ? label : `${title}...`;
+    }
+    if (this.isOnScreen(chat)) {
+      app.renderMessages();
+      scrollChatMessagesToEnd({ force: true });
+    }
+  }
+
+  private markRunning(chat: Chat, submittedAt = 0): void {
+    const { app } = this;
+    app.startProcessingChat(chat.id);
+    if (submittedAt > 0) app.processingStartedAt.set(chat.id, submittedAt);
+    app.beginTurnActionCost(chat.id);
+  }
+
+  /** A steer that the helper turned away is sent as a request of its own: from now on it opens a turn. */
+  private openTurnWithLastPrompt(chat: Chat): void {
+    const last = chat.timeline?.findLast(isPrompt);
+    if (!last || !isSteerItem(last)) return;
+    last.startedTurn = true;
+    this.app.projectManager.markChatForFullUpdate(chat.id);
+  }
+
+  private noteExecution(chat: Chat, selection: ExecutionSelection, providerChanged: boolean): void {
+    const { provider, model } = selection;
+    const shownProvider = getShownProvider(this.app, selection);
+    dropOutdatedSessions(chat, provider, providerChanged);
+    if (chat.provider !== shownProvider || chat.model !== model) {
+      chat.provider = shownProvider;
+      chat.model = model;
+      this.noteProviderChange(chat);
+    }
+    this.app.saveProjects();
+  }
+
+  private noteProviderChange(chat: Chat): void {
+    chat.updatedAt = Date.now();
+    this.app.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
+    if (this.isOnScreen(chat)) this.app.renderProjectList();
+  }
+
+  /** The chat counts as running meanwhile. Whatever ends its turn ends the wait, and nothing is sent. */
+  private async writeWhenRuntimeIsReady(
+    chat: Chat,
+    kind: SentOperation['kind'],
+    frame: UnsentTurn,
+  ): Promise<void> {
+    const record = this.turns.of(chat.id);
+    const wait = new AbortController();
+    record.runtimeWait = wait;
+    const failure = await this.runtime
+      .ensureManagedCodexRuntimeReady(chat, wait.signal)
+      .then(() => null, readSetupFailure);
+    if (wait.signal.aborted || !this.app.chatManager.findById(chat.id)) return;
+    record.runtimeWait = null;
+    if (failure) this.failUnsent(chat, failure);
+    else this.write(chat, kind, frame);
+  }
+
+  private write(chat: Chat, kind: SentOperation['kind'], frame: UnsentTurn): boolean {
+    const { app } = this;
+    const record = this.turns.of(chat.id);
+    record.compactsCodex = false;
+    const clientSentAtMs = this.turns.nextStamp();
+    const stamped = { ...frame, client_sent_at_ms: clientSentAtMs };
+    const sent = app.wsManager.send(
+      kind === 'compact' ? { ...stamped, type: 'compact', prompt: '/compact' } : stamped,
+    );
+    if (!sent) {
+      this.failUnsent(chat, NOT_CONNECTED);
+      return false;
+    }
+    app.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
+    const operation: SentOperation = {
+      id: `${chat.id}:${clientSentAtMs}`,
+      kind,
+      provider: frame.provider,
+      model: frame.model,
+      useQuorvexCredits: frame.use_quorvex_credits,
+      clientSentAtMs,
+    };
+    record.inFlight = operation;
+    record.lastSent = operation;
+    record.compactsCodex = kind === 'compact' && frame.provider === 'codex';
+    record.rewindWanted = false;
+    this.showActivity(chat, kind);
+    return true;
+  }
+
+  private showActivity(chat: Chat, kind: SentOperation['kind']): void {
+    if (kind === 'compact') {
+      this.closeStatus(chat);
+      this.app.beginCompactionInChat(chat.id);
+    } else if (this.isOnScreen(chat)) {
+      this.app.showStatus('Thinking');
+    }
+  }
+
+  /** The prompt stays in the timeline, with the reason why nobody answers it. */
+  private failUnsent(chat: Chat, reason: string): void {
+    const { app } = this;
+    app.cancelTurnActionCost(chat.id);
+    app.stopProcessingChat(chat.id);
+    app.addErrorMessageToChat(reason, chat, this.isOnScreen(chat));
+    this.closeStatus(chat);
+  }
+
+  private closeStatus(chat: Chat): void {
+    if (this.isOnScreen(chat)) this.app.hideStatus();
+    else this.app.finalizeStatusInChat(chat.id);
+  }
+}

@@ -1,0 +1,42 @@
+/** What the connected helper can do, by its own word. One without the list can do none of it. */
+import { wsUrlToHttpOrigin } from '../core/urls.ts';
+import { localApiFetch } from './local-api-auth.ts';
+
+/** The `/health` fields that list features. */
+const FEATURE_KEYS = ['features'] as const;
+const FEATURES_TIMEOUT_MS = 4000;
+
+export interface FeatureOptions {
+  fetchImpl?: typeof localApiFetch;
+  timeoutMs?: number;
+}
+
+export function parseHelperFeatures(health: unknown): Set<string> {
+  if (typeof health !== 'object' || health === null) return new Set();
+  const listed = FEATURE_KEYS.flatMap((key) => {
+    const list: unknown = Reflect.get(health, key);
+    return Array.isArray(list) ? list : [];
+  });
+  const names = listed.map((name: unknown) => (typeof name === 'string' ? name.trim() : ''));
+  return new Set(names.filter(Boolean));
+}
+
+/** Never rejects: a helper that can't be asked has no features until the next connection. */
+export async function fetchHelperFeatures(
+  wsUrl: string | null,
+  { fetchImpl = localApiFetch, timeoutMs = FEATURES_TIMEOUT_MS }: FeatureOptions = {},
+): Promise<Set<string>> {
+  const origin = wsUrlToHttpOrigin(wsUrl);
+  if (!origin) return new Set();
+  try {
+    const response = await fetchImpl(`${origin}/health`, {
+      cache: 'no-store',
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    return response.ok ? parseHelperFeatures(await response.json()) : new Set();
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : error;
+    console.warn('[HELPER-FEATURES] Could not read helper features:', reason);
+    return new Set();
+  }
+}

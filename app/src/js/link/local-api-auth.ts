@@ -1,0 +1,136 @@
+/**
+ * Shows the local helper that a request comes from the page. The helper leaves a token in the user-data folder; it goes
+ * with every request and socket to this machine, and to no other address. Helpers without it are served just the same.
+ */
+import { atMost } from '../core/at-most.ts';
+import { type OfferedBridge, shellBridge } from '../core/platform.ts';
+
+export const LOCAL_API_TOKEN_HEADER = 'X-Quorvex-Local-Token';
+export const LOCAL_API_TOKEN_FILE = 'local-api-token-v1';
+export const LOCAL_API_PROTOCOL = 'quorvex.v1';
+export const LOCAL_API_AUTH_PROTOCOL_PREFIX = 'quorvex.auth.';
+
+/** A missing token file is looked for again after this time, not at every request. */
+const TOKEN_MISS_MS = 1000;
+const CAPABILITY_CACHE_MS = 1000;
+const DEFAULT_WAIT_MS = 500;
+
+/** What reading the token takes of the host. */
+export type TokenBridge = Pick<OfferedBridge, 'getUserDataPath' | 'readFile'>;
+
+export interface WaitOptions {
+  /** 0 waits without limit. */
+  timeoutMs?: number;
+}
+
+export interface TokenOptions extends WaitOptions {
+  /** In place of the page's own bridge. */
+  bridge?: TokenBridge;
+}
+
+export interface LocalFetchOptions extends TokenOptions {
+  fetchImpl?: typeof fetch;
+}
+
+let cachedToken = '';
+let tokenRead: Promise<string> | null = null;
+let lastMissAt = 0;
+const localAuthByOrigin = new Map<string, { supported: boolean; checkedAt: number }>();
+
+/** Empty when there is none yet; never rejects. A read that outlasts the wait serves later callers. */
+export async function getLocalAPIToken(options: TokenOptions = {}): Promise<string> {
+  if (cachedToken) return cachedToken;
+  if (!tokenRead) {
+    if (Date.now() - lastMissAt < TOKEN_MISS_MS) return '';
+    tokenRead = readToken(options.bridge ?? shellBridge()).then((token) => {
+      cachedToken = token;
+      if (!token) lastMissAt = Date.now();
+      tokenRead = null;
+      return token;
+    });
+  }
+  return (await waitFor(tokenRead, options.timeoutMs)) ?? '';
+}
+
+/** A request that carries the token when it goes to this machine. */
+export async function localApiFetch(
+  input: string | URL | Request,
+  init?: RequestInit,
+  options: LocalFetchOptions = {},
+): Promise<Response> {
+  const request = options.fetchImpl ?? fetch;
+  const isRequest = input instanceof Request;
+  const token = isLocalAddress(isRequest ? input.url : input) ? await getLocalAPIToken(options) : '';
+  if (!token) return request(input, init);
+
+  const headers = new Headers(init?.headers ?? (isRequest ? input.headers : undefined));
+  headers.set(LOCAL_API_TOKEN_HEADER, token);
+  return request(input, { ...init, headers });
+}
+
+/** Empty for a helper that doesn't know local authentication: it would refuse subprotocols. Never rejects. */
+export async function getLocalAPIWebSocketProtocols(
+  url: string,
+  options: WaitOptions = {},
+): Promise<string[]> {
+  if (!isLocalAddress(url) || !(await understandsLocalAuth(url, options.timeoutMs))) return [];
+  const token = await getLocalAPIToken({ timeoutMs: options.timeoutMs });
+  return token ? [LOCAL_API_PROTOCOL, `${LOCAL_API_AUTH_PROTOCOL_PREFIX}${token}`] : [];
+}
+
+export async function createLocalAPIWebSocket(url: string, options?: WaitOptions): Promise<WebSocket> {
+  const protocols = await getLocalAPIWebSocketProtocols(url, options);
+  return protocols.length > 0 ? new WebSocket(url, protocols) : new WebSocket(url);
+}
+
+function isLocalAddress(address: string | URL): boolean {
+  if (!URL.canParse(address)) return false;
+  const { protocol, hostname } = new URL(address);
+  return /^(https?|wss?):$/.test(protocol) && (hostname === 'localhost' || hostname === '127.0.0.1');
+}
+
+async function readToken(bridge: TokenBridge | undefined): Promise<string> {
+  try {
+    const folder = (await bridge?.getUserDataPath?.())?.replace(/[/\\]+$/, '');
+    if (!folder) return '';
+    const separator = folder.includes('\\') ? '\\' : '/';
+    const file = await bridge?.readFile?.(`${folder}${separator}${LOCAL_API_TOKEN_FILE}`);
+    const token = file?.success ? file.content.trim() : '';
+    return /^[0-9a-f]{64}$/i.test(token) ? token : '';
+  } catch {
+    // A host that can't read the file is a helper without a token to the callers, who go on without one.
+    return '';
+  }
+}
+
+async function understandsLocalAuth(socketUrl: string, timeoutMs?: number): Promise<boolean> {
+  const health = new URL(socketUrl);
+  if (!/^wss?:$/.test(health.protocol)) return false;
+  health.protocol = health.protocol === 'wss:' ? 'https:' : 'http:';
+  health.pathname = '/health';
+  health.search = '';
+  health.hash = '';
+
+  const known = localAuthByOrigin.get(health.origin);
+  if (known && Date.now() - known.checkedAt < CAPABILITY_CACHE_MS) return known.supported;
+  const supported = await reportsLocalAuth(health, timeoutMs);
+  localAuthByOrigin.set(health.origin, { supported, checkedAt: Date.now() });
+  return supported;
+}
+
+async function reportsLocalAuth(health: URL, timeoutMs?: number): Promise<boolean> {
+  try {
+    const response = await waitFor(fetch(health, { cache: 'no-store' }), timeoutMs);
+    if (!response?.ok) return false;
+    const report: unknown = await waitFor(response.json(), timeoutMs);
+    if (typeof report !== 'object' || report === null) return false;
+    return Number(Reflect.get(report, 'local_auth_version')) >= 1;
+  } catch {
+    // Not reachable or not JSON: the socket itself will tell.
+    return false;
+  }
+}
+
+function waitFor<T>(work: Promise<T>, timeoutMs = DEFAULT_WAIT_MS): Promise<T | undefined> {
+  return Number.isFinite(timeoutMs) && timeoutMs > 0 ? atMost(work, timeoutMs) : work;
+}

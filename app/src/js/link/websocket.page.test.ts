@@ -1,0 +1,179 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Hub } from '../core/hub.ts';
+import { store } from '../core/state-store.ts';
+import { el } from '../ui/dom.ts';
+import { WebSocketManager } from './websocket.ts';
+
+/** Sockets that open and close when the test says so. */
+class FakeSocket {
+  static readonly OPEN = 1;
+  static last: FakeSocket;
+  readyState = 0;
+  onopen: (() => void) | null = null;
+  onclose: (() => void) | null = null;
+  onerror: (() => void) | null = null;
+
+  constructor() {
+    FakeSocket.last = this;
+  }
+  open() {
+    this.readyState = 1;
+    this.onopen?.();
+  }
+  fail() {
+    this.readyState = 3;
+    this.onerror?.();
+    this.onclose?.();
+  }
+  close() {
+    this.readyState = 3;
+  }
+  send(text: string) {
+    steps.push(JSON.parse(text).type);
+  }
+}
+
+let link: WebSocketManager;
+let steps: string[];
+const emit = vi.fn();
+
+function step<Result>(name: string, result?: Result) {
+  return (argument?: unknown) => {
+    steps.push(typeof argument === 'string' ? `${name} ${argument}` : name);
+    return result;
+  };
+}
+
+/** Delays of the retries so far. */
+function delays(): number[] {
+  const lines = vi.mocked(console.log).mock.calls.map(([line]) => JSON.parse(line));
+  return lines.filter(({ event }) => event === 'ws_reconnect_scheduled').map((line) => line.delay_ms);
+}
+
+const modal = () => document.getElementById('connection-error-modal');
+const restartStep = () => document.getElementById('connection-restart-step');
+
+async function failTimes(count: number): Promise<void> {
+  for (let done = 0; done < count; done += 1) {
+    FakeSocket.last.fail();
+    await vi.runOnlyPendingTimersAsync();
+  }
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.stubGlobal('WebSocket', FakeSocket);
+  steps = [];
+  emit.mockReset();
+  document.body.append(
+    el(
+      'div',
+      { id: 'connection-error-modal', class: 'hidden' },
+      el('p', { id: 'connection-restart-step', class: 'hidden' }),
+      el('button', { id: 'btn-connection-retry' }, el('span', { class: 'retry-text' }, 'Retry')),
+    ),
+  );
+  const hub = {
+    store,
+    // Not this machine: nobody is asked for a token.
+    wsUrl: 'ws://helper.example/ws',
+    prewarmedChatIds: new Set(['chat-1']),
+    activeChat: {},
+    aiProviderAnalytics: { emit },
+    messageSender: {
+      isAwaitingRuntime: (chatId: string) => chatId === 'chat-3',
+      markTurnEndUnconfirmed: step('unconfirmed'),
+      clearPendingCodexCompacts: step('compacts'),
+      resetStopStateForReconnect: step('stops', ['chat-2']),
+      processNextQueued: step('next'),
+    },
+    skillsManager: { onHelperConnected: step('skills') },
+    getEffectiveApiKey: () => 'qvx_key',
+    captureModalFocus: vi.fn(),
+    restoreFocusAfterModal: vi.fn(),
+    isPlaytestActive: () => true,
+    stopProcessingChat: (chatId: string) => store.stopProcessing(chatId),
+    finalizeStatusInChat: step('finalize'),
+    finalizeCompactionInChat: step('compaction'),
+    messageRenderer: { finalizeThinkingInChat: step('thinking') },
+    clearPlaytestState: step('playtest'),
+    renderMessages: step('render'),
+    sendDiscordPresence: step('presence'),
+    sendAddQuorvexMCPServerPreference: step('add-mcp'),
+    sendRenderStylePreference: step('style'),
+    sendMcpServersPreference: step('mcp'),
+    maybePrewarmActiveCodexSession: step('prewarm'),
+  };
+  link = new WebSocketManager(hub as unknown as Hub);
+  link.connect();
+  await vi.advanceTimersByTimeAsync(0);
+});
+
+afterEach(() => {
+  link.stop();
+  document.body.replaceChildren();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+test('a missing helper is tried ever more rarely, and reported once', async () => {
+  await failTimes(2);
+  expect(modal()?.className).toBe('hidden');
+  await failTimes(6);
+  expect(delays()).toEqual([300, 600, 1200, 2400, 4800, 9600, 10_000, 10_000]);
+  expect(modal()?.className).toBe('');
+  expect(emit).toHaveBeenCalledOnce();
+  expect(emit).toHaveBeenCalledWith(
+    expect.objectContaining({ reason: 'modal_shown', duration_ms: 3, threshold_ms: 0 }),
+  );
+});
+
+test('after a drop the first two retries come equally soon', async () => {
+  FakeSocket.last.open();
+  await failTimes(3);
+  expect(delays()).toEqual([300, 300, 600]);
+});
+
+test('a Retry that fails asks for a restart, until a connection opens', async () => {
+  await failTimes(3);
+  link.forceReconnect();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(restartStep()?.className).toBe('hidden');
+  await failTimes(1);
+  expect(restartStep()?.className).toBe('');
+  expect(delays().at(-1)).toBe(300);
+
+  FakeSocket.last.open();
+  expect([modal()?.className, restartStep()?.className]).toEqual(['hidden', 'hidden']);
+  await failTimes(4);
+  expect(emit).toHaveBeenLastCalledWith(expect.objectContaining({ reason: 'modal_shown_after_retry' }));
+});
+
+test('a new connection ends the turns of the last one, then tells the helper what it must know', () => {
+  store.startProcessing('chat-1');
+  store.startProcessing('chat-3');
+  FakeSocket.last.open();
+  expect(steps).toEqual([
+    'finalize chat-1',
+    'compaction chat-1',
+    'thinking chat-1',
+    'unconfirmed chat-1',
+    'compacts',
+    'stops',
+    'playtest reconnect',
+    'render',
+    'set_api_key',
+    'presence',
+    'add-mcp',
+    'style',
+    'mcp',
+    'skills',
+    'prewarm',
+    'next chat-2',
+  ]);
+  expect([...store.get('processingChatIds')]).toEqual(['chat-3']);
+  store.clearAllProcessing();
+});

@@ -1,0 +1,270 @@
+/** The page's one socket to the helper: keeps it open, and tells each new connection what it must know. */
+
+import type { ConnectionState, WebSocketManagerApi } from '../core/contracts/link.ts';
+import type { Hub } from '../core/hub.ts';
+import type { InboundFrame, OutboundFrame } from '../protocol/frames.ts';
+import { findById } from '../ui/dom.ts';
+import { hideRestartStep, shellVersionFromUserAgent, showRestartStep } from './connection-restart-step.ts';
+import { checkHelperUpdate } from './helper-update-check.ts';
+import { createLocalAPIWebSocket } from './local-api-auth.ts';
+
+const MODAL = 'connection-error-modal';
+const ATTEMPTS_BEFORE_MODAL = 3;
+const JITTER_MS = 150;
+
+/** Names the connection reports of this page load. */
+const PAGE_LOAD_ID = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+
+function isFrame(value: unknown): value is InboundFrame {
+  return typeof value === 'object' && value !== null && typeof Reflect.get(value, 'type') === 'string';
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+export class WebSocketManager implements WebSocketManagerApi {
+  ws: WebSocket | null = null;
+  state: ConnectionState = 'idle';
+  /** Begun since the last open or the user's last Retry. */
+  connectAttempts = 0;
+  baseBackoffMs = 300;
+  maxBackoffMs = 10_000;
+  /** A helper that hangs still takes connections; the browser alone would wait for its answer for minutes. */
+  openTimeoutMs = 5000;
+  errorModalShows = 0;
+  userRetries = 0;
+  /** Failed attempts and dropped connections of this page load. */
+  totalFailedAttempts = 0;
+
+  private reconnectTimer: ReturnType<typeof setTimeout> | null = null;
+  private reconnectDisabled = false;
+  /** An attempt whose number is no longer current discards its socket. */
+  private connectionGeneration = 0;
+  /** The attempt of the user's Retry has neither opened nor failed yet. */
+  private userRetryPending = false;
+
+  constructor(private readonly app: Hub) {}
+
+  connect(): void {
+    this.reconnectDisabled = false;
+    this.cancelReconnect();
+    void this.startConnection();
+  }
+
+  forceReconnect(): void {
+    this.userRetries += 1;
+    this.userRetryPending = true;
+    this.connectAttempts = 0;
+    this.connect();
+  }
+
+  stop(): void {
+    this.reconnectDisabled = true;
+    this.connectionGeneration += 1;
+    this.state = 'closed';
+    this.cancelReconnect();
+    this.dropSocket();
+  }
+
+  send(frame: OutboundFrame | string): boolean {
+    if (this.ws?.readyState !== WebSocket.OPEN) {
+      this.log('ws_send_blocked');
+      return false;
+    }
+    this.ws.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
+    return true;
+  }
+
+  showErrorModal(): void {
+    const modal = findById(MODAL);
+    if (!modal?.classList.contains('hidden')) return;
+    this.app.captureModalFocus(MODAL);
+    modal.classList.remove('hidden');
+    findById('btn-connection-retry')?.focus();
+    this.errorModalShows += 1;
+    this.reportErrorModal();
+  }
+
+  hideErrorModal(): void {
+    const modal = findById(MODAL);
+    this.resetRetryButton();
+    hideRestartStep();
+    if (!modal || modal.classList.contains('hidden')) return;
+    modal.classList.add('hidden');
+    this.app.restoreFocusAfterModal(MODAL);
+  }
+
+  computeReconnectDelay(): number {
+    const backoff = this.baseBackoffMs * 2 ** Math.max(0, this.connectAttempts - 1);
+    return Math.min(this.maxBackoffMs, backoff) + Math.floor(Math.random() * JITTER_MS);
+  }
+
+  private async startConnection(): Promise<void> {
+    if (this.reconnectDisabled) return;
+    this.connectionGeneration += 1;
+    const generation = this.connectionGeneration;
+    const isOvertaken = () => generation !== this.connectionGeneration || this.reconnectDisabled;
+    this.dropSocket();
+    this.state = 'connecting';
+    this.connectAttempts += 1;
+    const { wsUrl } = this.app;
+    this.log('ws_connect_attempt', { attempt: this.connectAttempts, url: wsUrl });
+    try {
+      // An empty address would lead to the origin of the page.
+      if (!wsUrl) throw new Error('The address of the helper is unknown');
+      const socket = await createLocalAPIWebSocket(wsUrl);
+      if (isOvertaken()) socket.close();
+      else this.adopt(socket);
+    } catch (error) {
+      if (isOvertaken()) return;
+      this.log('ws_create_error', { error: messageOf(error) });
+      this.scheduleReconnect();
+    }
+  }
+
+  private adopt(socket: WebSocket): void {
+    this.ws = socket;
+    this.app.ws = socket;
+    const openTimer = setTimeout(() => socket.close(), this.openTimeoutMs);
+    socket.onopen = () => {
+      clearTimeout(openTimer);
+      this.onOpen();
+    };
+    socket.onmessage = ({ data }) => this.onMessage(data);
+    socket.onerror = () => this.log('ws_error');
+    socket.onclose = () => {
+      clearTimeout(openTimer);
+      if (this.reconnectDisabled) this.state = 'closed';
+      else this.scheduleReconnect();
+    };
+  }
+
+  /** Without handlers, so that its end schedules nothing. */
+  private dropSocket(): void {
+    const socket = this.ws;
+    if (!socket) return;
+    socket.onopen = null;
+    socket.onmessage = null;
+    socket.onerror = null;
+    socket.onclose = null;
+    socket.close();
+    this.ws = null;
+  }
+
+  private onMessage(data: unknown): void {
+    try {
+      const frame: unknown = JSON.parse(String(data));
+      if (!isFrame(frame)) throw new Error('The frame has no type');
+      this.app.handleMessage(frame);
+    } catch (error) {
+      this.log('ws_message_parse_error', { error: messageOf(error) });
+    }
+  }
+
+  // ---- a new connection
+
+  private onOpen(): void {
+    const { app } = this;
+    this.state = 'open';
+    this.log('ws_open', { attempt: this.connectAttempts });
+    this.connectAttempts = 0;
+    this.userRetryPending = false;
+    this.hideErrorModal();
+    const stoppedChats = this.clearStaleStateOnReconnect();
+
+    const apiKey = app.getEffectiveApiKey();
+    if (apiKey) this.send({ type: 'set_api_key', api_key: apiKey });
+    app._lastDiscordPresenceKey = '';
+    app.sendDiscordPresence();
+    app.sendAddQuorvexMCPServerPreference();
+    app.sendRenderStylePreference();
+    void app.sendMcpServersPreference();
+    void app.skillsManager.onHelperConnected();
+    // A new connection usually means a new helper, without the warm sessions of the old one.
+    app.prewarmedChatIds.clear();
+    app.maybePrewarmActiveCodexSession();
+    void checkHelperUpdate(app.wsUrl);
+
+    // What was typed while these chats were stopping starts now.
+    for (const chatId of stoppedChats) app.messageSender.processNextQueued(chatId);
+  }
+
+  /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */
+  private clearStaleStateOnReconnect(): string[] {
+    const { app } = this;
+    const abandoned = [...app.store.get('processingChatIds')].filter(
+      (chatId) => !app.messageSender.isAwaitingRuntime(chatId),
+    );
+    if (abandoned.length > 0) {
+      this.log('ws_clear_processing', { count: abandoned.length });
+      for (const chatId of abandoned) {
+        app.finalizeStatusInChat(chatId);
+        app.finalizeCompactionInChat(chatId);
+        app.messageRenderer.finalizeThinkingInChat(chatId);
+        app.messageSender.markTurnEndUnconfirmed(chatId);
+        app.stopProcessingChat(chatId);
+      }
+    }
+    app.messageSender.clearPendingCodexCompacts();
+    const stoppedChats = app.messageSender.resetStopStateForReconnect();
+    if (app.isPlaytestActive()) {
+      this.log('ws_clear_playtest');
+      app.clearPlaytestState('reconnect');
+    }
+    // The spinner of an abandoned turn would turn for ever.
+    if (abandoned.length > 0 && app.activeChat) app.renderMessages();
+    return stoppedChats;
+  }
+
+  // ---- a lost or failed one
+
+  private scheduleReconnect(): void {
+    if (this.reconnectDisabled || this.reconnectTimer !== null) return;
+    this.totalFailedAttempts += 1;
+    if (this.userRetryPending) {
+      this.userRetryPending = false;
+      this.resetRetryButton();
+      showRestartStep();
+    }
+    if (this.connectAttempts >= ATTEMPTS_BEFORE_MODAL) this.showErrorModal();
+    const delayMs = this.computeReconnectDelay();
+    this.state = 'backoff';
+    this.log('ws_reconnect_scheduled', { attempt: this.connectAttempts + 1, delay_ms: delayMs });
+    this.reconnectTimer = setTimeout(() => {
+      this.reconnectTimer = null;
+      void this.startConnection();
+    }, delayMs);
+  }
+
+  private cancelReconnect(): void {
+    if (this.reconnectTimer !== null) clearTimeout(this.reconnectTimer);
+    this.reconnectTimer = null;
+  }
+
+  private resetRetryButton(): void {
+    const button = findById('btn-connection-retry');
+    button?.querySelector('.retry-text')?.classList.remove('hidden');
+    button?.querySelector('.retry-spinner')?.classList.remove('visible');
+  }
+
+  private reportErrorModal(): void {
+    this.app.aiProviderAnalytics.emit({
+      event_id: `connection:${PAGE_LOAD_ID}:${this.errorModalShows}`,
+      event_type: 'connection_error',
+      source: 'desktop_connection_modal',
+      reason: this.userRetries > 0 ? 'modal_shown_after_retry' : 'modal_shown',
+      chat_id: 'connection',
+      turn_id: `connection:${PAGE_LOAD_ID}`,
+      provider: 'helper',
+      model: 'n/a',
+      app_version: shellVersionFromUserAgent(),
+      // Counts, not times: the site's event has no fields of their own for them.
+      duration_ms: this.totalFailedAttempts,
+      threshold_ms: this.userRetries,
+    });
+  }
+
+  /** What has arrived is never logged. */
+  private log(event: string, fields: Readonly<Record<string, unknown>> = {}): void {
+    console.log(JSON.stringify({ event, component: 'websocket', state: this.state, ...fields }));
+  }
+}

@@ -1,0 +1,116 @@
+/** The MCP servers that the user gives the agent: which records count, and how the helper is told of them. */
+import type { SetupResult } from '../../core/contracts/setup.ts';
+import { isRecord } from '../../core/is-record.ts';
+import { getJSON, KEYS } from '../../core/storage.ts';
+import type { McpServer, SetMcpServersFrame } from '../../protocol/frames.ts';
+
+export const OBSIDIAN_PRESET = 'obsidian';
+export const MAX_SERVERS = 20;
+const MAX_NAME_LENGTH = 32;
+
+/** The helper's own servers. */
+export const RESERVED_NAMES: ReadonlySet<string> = new Set(['quorvex', 'quorvex_harness', 'codex_apps']);
+
+const HTTP_TYPES: ReadonlySet<string> = new Set([
+  'http',
+  'streamable-http',
+  'streamable_http',
+  'sse',
+  'remote',
+]);
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
+
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+export function normalizeServerName(name: unknown): string {
+  return String(name ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/^_|_$/g, '')
+    .slice(0, MAX_NAME_LENGTH)
+    .replace(/_$/, '');
+}
+
+/** Environment entries and headers. A line break or "=" in a key would start another entry. */
+function textMap(value: unknown): Record<string, string> | undefined {
+  const entries = Object.entries(fieldsOf(value))
+    .filter(([, text]) => text !== null && text !== undefined)
+    .map(([key, text]) => [key.trim(), String(text)] as const)
+    .filter(([key]) => key && !/[\r\n=]/.test(key));
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}
+
+function isHttp(fields: Fields): boolean {
+  const type = trimmed(fields.type).toLowerCase();
+  return HTTP_TYPES.has(type) || (!type && Boolean(fields.url) && !fields.command);
+}
+
+/** Null for a record that can't be used. */
+export function normalizeMcpServer(value: unknown): McpServer | null {
+  const fields = fieldsOf(value);
+  const isObsidian = trimmed(fields.preset).toLowerCase() === OBSIDIAN_PRESET;
+  const name = normalizeServerName(fields.name) || (isObsidian ? OBSIDIAN_PRESET : '');
+  if (!name || RESERVED_NAMES.has(name)) return null;
+  const enabled = fields.enabled !== false;
+
+  if (isObsidian) {
+    const vaultPath = trimmed(fields.vault_path);
+    if (!vaultPath) return null;
+    const readOnly = fields.read_only === true;
+    return { name, enabled, preset: OBSIDIAN_PRESET, vault_path: vaultPath, read_only: readOnly };
+  }
+  if (isHttp(fields)) {
+    const url = trimmed(fields.url);
+    if (!/^https?:\/\//i.test(url)) return null;
+    const headers = textMap(fields.headers);
+    return { name, enabled, type: 'http', url, ...(headers && { headers }) };
+  }
+  const command = trimmed(fields.command);
+  if (!command) return null;
+  const args = fields.args;
+  const env = textMap(fields.env);
+  return {
+    name,
+    enabled,
+    type: 'stdio',
+    command,
+    args: Array.isArray(args) ? args.map(String) : [],
+    ...(env && { env }),
+  };
+}
+
+/** The first record with a name wins. */
+export function normalizeMcpServers(value: unknown): McpServer[] {
+  const byName = new Map<string, McpServer>();
+  for (const item of Array.isArray(value) ? value : []) {
+    const server = normalizeMcpServer(item);
+    if (server && !byName.has(server.name)) byName.set(server.name, server);
+    if (byName.size === MAX_SERVERS) break;
+  }
+  return [...byName.values()];
+}
+
+export function loadMcpServers(): McpServer[] {
+  return normalizeMcpServers(getJSON(KEYS.mcpServers, null));
+}
+
+export function mcpServersMessage(servers: readonly McpServer[]): SetMcpServersFrame {
+  return { type: 'set_mcp_servers', mcp_servers: normalizeMcpServers(servers) };
+}
+
+/** An older helper runs every frame that it doesn't know as a turn, so it is asked for a route of the same age first. */
+export async function helperSupportsMcpServers(
+  getHelperSetup: (path: string) => Promise<SetupResult>,
+): Promise<boolean> {
+  try {
+    return (await getHelperSetup('/setup/obsidian/vaults')).success === true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,245 @@
+/** The settings page. Some of its controls act at once, the others together at Save. */
+
+import { openExternalUrl } from '../core/community-links.ts';
+import type { SettingsApi } from '../core/contracts/settings.ts';
+import type { Hub } from '../core/hub.ts';
+import { shellBridge } from '../core/platform.ts';
+import { services } from '../core/service-settings.ts';
+import { getRaw, KEYS, set } from '../core/storage.ts';
+import { siteUrlFromConfig } from '../core/urls.ts';
+import { clearApiKeyValidation, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
+import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reasoning/setting.ts';
+import { byId } from '../ui/dom.ts';
+import { AccountBalanceCounter } from './account-balance.ts';
+import { AccountSync, type LoadOptions } from './account-sync.ts';
+import { installPlugin, updatePluginStatus } from './plugin-row.ts';
+import { syncCodexPlaytestSubagentSelect } from './subagent-select.ts';
+import { ThemeCards } from './theme-cards.ts';
+
+const PAGE = 'settings-modal';
+
+const PROMPT_NOT_SAVED =
+  'The local server could not save your system prompt. It is still in its field: save again in a moment.';
+
+export class Settings implements SettingsApi {
+  private readonly balance: AccountBalanceCounter;
+  private readonly account: AccountSync;
+  private readonly themeCards = new ThemeCards((theme) => this.applyDiffTheme(theme));
+  /** What the window was opened with. */
+  private _startupTransparency: boolean | null = null;
+  /** The list of sections stands in the sidebar's place, which opens for it. */
+  private hasOpenedSidebar = false;
+  private isBound = false;
+
+  constructor(private readonly app: Hub) {
+    this.balance = new AccountBalanceCounter(app);
+    this.account = new AccountSync(app, this.balance);
+  }
+
+  // ---- the page
+
+  async open(): Promise<void> {
+    this.bindOnce();
+    this.app.captureModalFocus(PAGE);
+    this.setShown(true);
+    this.fillAccount();
+    byId('input-custom-prompt', HTMLTextAreaElement).value = getRaw(KEYS.customPrompt) ?? '';
+    this.check('collapse-thinking-checkbox', isHideThinkingEnabled());
+    syncCodexPlaytestSubagentSelect(this.app);
+    this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
+    this.check('discord-rpc-checkbox', this.app.isDiscordRpcEnabled());
+    this.check('add-quorvex-mcp-server-checkbox', this.app.isAddQuorvexMCPServerEnabled());
+    void updatePluginStatus();
+    // By then the page has turned to its first section, where the field is.
+    queueMicrotask(() => this.keyField.focus());
+    await this.fillTransparency();
+  }
+
+  close(): void {
+    if (byId(PAGE).classList.contains('hidden')) return;
+    this.app.closeComposerDropdowns();
+    this.setShown(false);
+    clearApiKeyValidation('input-api-key', 'api-key-error');
+    this.app.restoreFocusAfterModal(PAGE, '#input-message');
+  }
+
+  async save(): Promise<void> {
+    const { app, keyField } = this;
+    if (keyField.classList.contains('input-invalid')) {
+      keyField.focus();
+      return;
+    }
+    const key = keyField.value.trim();
+    const isKnownValid = keyField.classList.contains('input-valid');
+    const isNewKey = key !== app.apiKey;
+
+    const saveButton = byId('btn-save-settings', HTMLButtonElement);
+    saveButton.disabled = true;
+    const isPromptSaved = await this.saveCustomPrompt(
+      byId('input-custom-prompt', HTMLTextAreaElement).value,
+    ).finally(() => {
+      saveButton.disabled = false;
+    });
+    app.setCodexPlaytestSubagentModelPreference(
+      byId('codex-playtest-subagent-select', HTMLSelectElement).value,
+    );
+    app.setAddQuorvexMCPServerEnabled(byId('add-quorvex-mcp-server-checkbox', HTMLInputElement).checked);
+    app.setAccountKey(key);
+    if (isPromptSaved) this.close();
+    else app.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
+    if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
+    if (key) void validateApiKeyAtStartup(key);
+    if (isNewKey) await this.switchAccount(key);
+  }
+
+  /**
+   * The helper's copy is the durable one: without it the local copy would change back at the next start.
+   * False when the text stands nowhere but in its field.
+   */
+  private async saveCustomPrompt(customPrompt: string): Promise<boolean> {
+    const saved = await this.app.projectManager.syncManager.saveHelperSettings({ customPrompt });
+    if (saved === false) {
+      console.warn('[STORAGE] Durable custom prompt save failed; keeping the previous prompt');
+      return customPrompt === this.app.customPrompt;
+    }
+    set(KEYS.customPrompt, customPrompt);
+    this.app.customPrompt = customPrompt;
+    return true;
+  }
+
+  private async switchAccount(key: string): Promise<void> {
+    const { app } = this;
+    app.chatSync.handleApiKeyChange();
+    app.skillsManager.handleApiKeyChange();
+    console.log('ChatSync: API key changed, syncing with server...');
+    this.syncActiveApiKeyToServerBridge();
+    if (key) void this.loadFromEdge();
+    console.log('ChatSync: Skipping server-to-client chat merge after API key change');
+    await app.chatSync.flushPendingWork();
+  }
+
+  private get keyField(): HTMLInputElement {
+    return byId('input-api-key', HTMLInputElement);
+  }
+
+  private check(id: Parameters<typeof byId>[0], checked: boolean): void {
+    byId(id, HTMLInputElement).checked = checked;
+  }
+
+  private setShown(isShown: boolean): void {
+    const { app } = this;
+    if (isShown ? app.sidebarCollapsed : this.hasOpenedSidebar) {
+      this.hasOpenedSidebar = isShown;
+      app.sidebarCollapsed = !isShown;
+      app.sidebar.applySidebarState();
+    }
+    byId(PAGE).classList.toggle('hidden', !isShown);
+    byId('btn-settings').classList.toggle('active', isShown);
+    byId('btn-close-settings').classList.toggle('active', !isShown);
+  }
+
+  private fillAccount(): void {
+    const { app, keyField } = this;
+    keyField.value = app.apiKey;
+    keyField.placeholder = `${services.prod.keyPrefix}...`;
+    clearApiKeyValidation('input-api-key', 'api-key-error');
+    const dashboard = `${siteUrlFromConfig(app.config)}/dashboard`;
+    const link = byId('link-dashboard', HTMLAnchorElement);
+    link.href = dashboard;
+    link.textContent = dashboard.replace(/^https?:\/\//, '');
+    byId('secrets-note').classList.toggle('hidden', app.secrets.persistent);
+  }
+
+  private async fillTransparency(): Promise<void> {
+    const enabled = (await shellBridge()?.getTransparencySetting?.()) ?? false;
+    this._startupTransparency ??= enabled;
+    this.showTransparency(enabled);
+  }
+
+  private showTransparency(enabled: boolean): void {
+    this.check('transparency-checkbox', enabled);
+    byId('transparency-restart-msg').classList.toggle('hidden', enabled === this._startupTransparency);
+  }
+
+  /** Controls that act as soon as they change. */
+  private bindOnce(): void {
+    if (this.isBound) return;
+    this.isBound = true;
+    const { app } = this;
+    const onSwitch = (id: Parameters<typeof byId>[0], act: (checked: boolean) => unknown) => {
+      const checkbox = byId(id, HTMLInputElement);
+      checkbox.addEventListener('change', () => act(checkbox.checked));
+    };
+    onSwitch('collapse-thinking-checkbox', (hide) => {
+      setHideThinkingEnabled(hide);
+      if (app.activeChat) app.messageRenderer.render({ resetChunk: true });
+    });
+    onSwitch('discord-rpc-checkbox', (enabled) => app.setDiscordRpcEnabled(enabled));
+    onSwitch('add-quorvex-mcp-server-checkbox', (enabled) => app.setAddQuorvexMCPServerEnabled(enabled));
+    onSwitch('transparency-checkbox', async (wanted) => {
+      const stored = await shellBridge()?.setTransparencySetting?.(wanted);
+      this.showTransparency(stored ?? wanted);
+    });
+    byId('link-dashboard', HTMLAnchorElement).addEventListener('click', (event) => {
+      event.preventDefault();
+      openExternalUrl(byId('link-dashboard', HTMLAnchorElement).href);
+    });
+  }
+
+  applyDiffTheme(theme = 'studio'): void {
+    const applied = theme || 'studio';
+    document.body.dataset.diffTheme = applied;
+    set(KEYS.diffTheme, applied);
+  }
+
+  updatePluginStatus(): Promise<void> {
+    return updatePluginStatus();
+  }
+
+  installPlugin(): Promise<void> {
+    return installPlugin(this.app);
+  }
+
+  /** The first-run screens take over from here. */
+  openAdvancedInputSetup(): void {
+    this.close();
+  }
+
+  // ---- the account
+
+  syncActiveApiKeyToServerBridge(): void {
+    this.app.wsManager.send({ type: 'set_api_key', api_key: this.app.getEffectiveApiKey() });
+  }
+
+  loadFromEdge(options?: LoadOptions): Promise<void> {
+    return this.account.loadFromEdge(options);
+  }
+
+  applySettingsValues(values: unknown, source?: string): void {
+    this.account.applySettingsValues(values, source);
+  }
+
+  syncAutoPlaytestToEdge(): void {
+    this.account.syncAutoPlaytestToEdge();
+  }
+
+  syncUseQuorvexCreditsToEdge(value: boolean): void {
+    this.account.syncUseQuorvexCreditsToEdge(value);
+  }
+
+  applyAccountBalancePayload(payload: unknown): boolean {
+    return this.balance.applyAccountBalancePayload(payload);
+  }
+
+  applyOptimisticCharge(charge: unknown): void {
+    this.balance.applyOptimisticCharge(charge);
+  }
+
+  refreshActions(): Promise<unknown> {
+    return this.balance.refreshActions();
+  }
+
+  updateActionsDisplay(): void {
+    this.balance.updateActionsDisplay();
+  }
+}

@@ -1,0 +1,37 @@
+/** Installs the Codex CLI: by the helper, or by the host where the helper is out of reach or has no such route. */
+import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
+import { installCodexByHost, lacksRoute, messageOf } from './codex-update.ts';
+
+const CODEX_INSTALL_STREAM_ATTEMPTS = 3;
+const STREAM_CLOSED =
+  'The local server connection closed before the Codex runtime finished installing. Please try again; downloaded data is kept.';
+
+type Post = SetupFlowApi['postHelperSetup'];
+
+/** Never rejects. */
+export async function installCodexCli(
+  post: Post,
+  onProgress: (progress: unknown) => void,
+): Promise<SetupResult> {
+  const result = await installByHelper(post, onProgress);
+  if (result.success) return result;
+  const error = result.error || 'Codex CLI install failed';
+  // A helper that has tried has the last word: two installers must never write the same program.
+  return result.unreachable || lacksRoute(result) ? installCodexByHost(error) : { ...result, error };
+}
+
+/** A broken stream is asked for again, and the download goes on where it was. */
+async function installByHelper(
+  post: Post,
+  onProgress: (progress: unknown) => void,
+  attempt = 1,
+): Promise<SetupResult> {
+  try {
+    const options = { onProgress, streamClosedError: STREAM_CLOSED };
+    const result = await post('/setup/install-codex', undefined, options);
+    const again = result.streamFailed && attempt < CODEX_INSTALL_STREAM_ATTEMPTS;
+    return again ? installByHelper(post, onProgress, attempt + 1) : result;
+  } catch (error) {
+    return { success: false, unreachable: true, error: messageOf(error, 'Codex runtime install failed') };
+  }
+}

@@ -1,0 +1,165 @@
+/** The account key: which deployment it belongs to, whether the edge accepts it, and the marks of its fields. */
+import { serviceOrigin } from '../../core/connection-origins.ts';
+import { services } from '../../core/service-settings.ts';
+import { findById } from '../../ui/dom.ts';
+
+const API_KEY_VALIDATION_TIMEOUT_MS = 8000;
+const TYPING_PAUSE_MS = 500;
+const PROD_SITE_URL = services.prod.site;
+const PROD_EDGE_URL = `${PROD_SITE_URL}/edge`;
+
+const INVALID_KEY = 'Invalid Key';
+const NO_ANSWER = 'Could not validate key. Check your connection and try again.';
+
+/** Every key field that checks while the user types, with its error line. */
+const KEY_FIELDS = [
+  ['input-api-key', 'api-key-error'],
+  ['input-folder-api-key', 'folder-api-key-error'],
+  ['input-project-api-key', 'project-api-key-error'],
+] as const;
+
+const MARKS = ['input-validating', 'input-valid', 'input-invalid'] as const;
+type Mark = (typeof MARKS)[number];
+
+export interface KeyCheck {
+  valid: boolean;
+  empty?: true;
+  /** The edge gave no answer. */
+  uncertain?: true;
+  error?: string;
+}
+
+export interface FieldOptions {
+  /** A well-formed key passes while the edge can't be reached. */
+  allowUncertain?: boolean;
+}
+
+let edgeUrl = PROD_EDGE_URL;
+let apiKeyValidatedState = false;
+/** Checks of the key in use that the edge hasn't answered yet. */
+let unansweredChecks = 0;
+let onValidationChangeCallback: ((valid: boolean) => void) | null = null;
+/** The state before a typed key was checked, which comes back unless that key is saved. */
+let stateBeforeTyping: boolean | null = null;
+/** One for all fields: typing in one takes the check of another back. */
+let validationTimeout: ReturnType<typeof setTimeout> | undefined;
+
+/** For keys that name no deployment. */
+export function setEdgeUrl(url: string): void {
+  edgeUrl = url;
+}
+
+/** Whether nothing speaks against the key in use. It isn't called invalid while its check still runs. */
+export function isApiKeyValidated(): boolean {
+  return apiKeyValidatedState || unansweredChecks > 0;
+}
+
+/** Keeps one listener. */
+export function onValidationChange(callback: (valid: boolean) => void): void {
+  onValidationChangeCallback = callback;
+}
+
+function setValidationState(valid: boolean): void {
+  if (valid === apiKeyValidatedState) return;
+  apiKeyValidatedState = valid;
+  onValidationChangeCallback?.(valid);
+}
+
+/** The origin of the deployment that the key names; empty for any other key. */
+function originOfKey(key: string): string {
+  const trimmed = key.trim();
+  // The test prefix extends the production one.
+  if (trimmed.startsWith(services.test.keyPrefix)) return serviceOrigin('test');
+  return trimmed.startsWith(services.prod.keyPrefix) ? serviceOrigin('prod') : '';
+}
+
+const withoutSlash = (url: string | null | undefined): string => url?.trim().replace(/\/$/, '') ?? '';
+
+export function resolveSiteUrlForApiKey(key: string, fallback?: string | null): string {
+  return originOfKey(key) || withoutSlash(fallback) || PROD_SITE_URL;
+}
+
+export function resolveEdgeUrlForApiKey(key: string, fallback: string | null = edgeUrl): string {
+  const origin = originOfKey(key);
+  return origin ? `${origin}/edge` : withoutSlash(fallback) || edgeUrl || PROD_EDGE_URL;
+}
+
+/** Asks the edge; never rejects. */
+export async function validateApiKey(key: string): Promise<KeyCheck> {
+  if (!key.trim()) return { valid: true, empty: true };
+  try {
+    const response = await fetch(`${resolveEdgeUrlForApiKey(key)}/settings`, {
+      headers: { Authorization: `Bearer ${key}` },
+      signal: AbortSignal.timeout(API_KEY_VALIDATION_TIMEOUT_MS),
+    });
+    console.log('[API Key Validation]', response.status, response.ok ? 'accepted' : 'refused');
+    return response.ok ? { valid: true } : { valid: false, error: INVALID_KEY };
+  } catch {
+    console.log('[API Key Validation] no answer');
+    return { valid: true, uncertain: true };
+  }
+}
+
+/** Without an answer the key counts as valid: the application stays usable offline. */
+export async function validateApiKeyAtStartup(key: string): Promise<boolean> {
+  unansweredChecks += 1;
+  const { valid, empty } = await validateApiKey(key);
+  unansweredChecks -= 1;
+  stateBeforeTyping = null;
+  setValidationState(valid && !empty);
+  return valid && !empty;
+}
+
+function isWellFormed(key: string): boolean {
+  const { keyPrefix } = [services.test, services.prod].find((known) => key.startsWith(known.keyPrefix)) ?? {};
+  return keyPrefix !== undefined && /^[\w-]{8,}$/.test(key.slice(keyPrefix.length));
+}
+
+/** What the field shows after a check; no error is a pass. */
+function errorOf(check: KeyCheck, key: string, { allowUncertain = false }: FieldOptions): string {
+  if (!check.valid) return check.error ?? INVALID_KEY;
+  return check.uncertain && !(allowUncertain && isWellFormed(key)) ? NO_ANSWER : '';
+}
+
+function mark(field: HTMLInputElement, wanted: Mark | null, errorElId: string, error = ''): void {
+  for (const name of MARKS) field.classList.toggle(name, name === wanted);
+  const line = findById(errorElId);
+  line?.replaceChildren(error);
+  line?.classList.toggle('hidden', !error);
+}
+
+/** Checks a field soon after the last keystroke. */
+export function validateApiKeyInput(
+  field: HTMLInputElement,
+  errorElId: string,
+  options: FieldOptions = {},
+): void {
+  const key = field.value.trim();
+  clearTimeout(validationTimeout);
+  mark(field, key ? 'input-validating' : null, errorElId);
+  if (!key) return;
+  validationTimeout = setTimeout(async () => {
+    const check = await validateApiKey(key);
+    // The field's newer check marks it, and one that was left needs no mark.
+    if (field.value.trim() !== key || !field.classList.contains('input-validating')) return;
+    const error = errorOf(check, key, options);
+    mark(field, error ? 'input-invalid' : 'input-valid', errorElId, error);
+    stateBeforeTyping ??= apiKeyValidatedState;
+    setValidationState(!error);
+  }, TYPING_PAUSE_MS);
+}
+
+/** For a field that is left, whether or not its key was saved. */
+export function clearApiKeyValidation(inputId: string, errorElId: string): void {
+  const field = findById(inputId, HTMLInputElement);
+  if (field) mark(field, null, errorElId);
+  if (stateBeforeTyping !== null) setValidationState(stateBeforeTyping);
+  stateBeforeTyping = null;
+}
+
+export function setupApiKeyValidation(): void {
+  for (const [inputId, errorElId] of KEY_FIELDS) {
+    const field = findById(inputId, HTMLInputElement);
+    field?.addEventListener('input', () => validateApiKeyInput(field, errorElId));
+  }
+}

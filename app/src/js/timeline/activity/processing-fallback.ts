@@ -1,0 +1,55 @@
+/** A "Working" row for a running turn that has gone silent. */
+import type { Hub } from '../../core/hub.ts';
+import { getChatMessagesScroller } from '../../ui/chat-scroll.ts';
+import { messageList } from './live-row.ts';
+
+/** A turn often goes on right after a row is finished. */
+const AFTER_ROW_MS = 3500;
+/** Shorter gaps are those between a turn's last reply and its end. */
+const MIN_SILENCE_MS = 5000;
+const NEAR_END_PX = 80;
+
+export class ProcessingFallback {
+  /** One for all chats: only the one on screen has rows. */
+  private timer: number | null = null;
+  private readonly streamActivityAt = new Map<string, number>();
+
+  constructor(private readonly app: Hub) {}
+
+  noteStreamActivity(chatId: string): void {
+    if (chatId) this.streamActivityAt.set(chatId, Date.now());
+  }
+
+  scheduleProcessingFallback(delay = AFTER_ROW_MS): void {
+    if (this.timer !== null) clearTimeout(this.timer);
+    this.timer = null;
+    const chatId = this.app.store.get('activeChatId');
+    if (!chatId) return;
+    this.timer = window.setTimeout(() => {
+      this.timer = null;
+      this.ensureProcessingFallback(chatId);
+    }, delay);
+  }
+
+  private ensureProcessingFallback(chatId: string): void {
+    const { app } = this;
+    const isWaitedFor =
+      app.store.get('activeChatId') === chatId &&
+      app.store.isChatProcessing(chatId) &&
+      !app.isPlaytestActive();
+    if (!isWaitedFor) return;
+    const silence = Date.now() - (this.streamActivityAt.get(chatId) ?? 0);
+    if (silence < MIN_SILENCE_MS) {
+      this.scheduleProcessingFallback(MIN_SILENCE_MS - silence);
+      return;
+    }
+    const list = messageList();
+    if (!list || list.querySelector('.message-status.status-active')) return;
+    const scroller = getChatMessagesScroller();
+    const isNearEnd =
+      !scroller || scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_END_PX;
+    list.append(app.messageRenderer.createFallbackProcessingStatusElement(chatId));
+    // Nobody did anything, so a reader further up stays where they are.
+    if (scroller && isNearEnd) scroller.scrollTop = scroller.scrollHeight;
+  }
+}

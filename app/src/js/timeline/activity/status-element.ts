@@ -1,0 +1,52 @@
+/** Activity rows drawn from a timeline. */
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, StatusItem } from '../../core/records.ts';
+import { el, fromMarkup } from '../../ui/dom.ts';
+import { statusCommandHTML } from '../../ui/status-command.ts';
+import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
+import { markRowLive } from './live-row.ts';
+import { bareLabelNodes, renderScriptsStatus } from './row-text.ts';
+import { settledStatusText, splitSavedText } from './wording.ts';
+
+/** The row that stands in for a silent turn is in no timeline. */
+type DrawnStatus = Omit<StatusItem, 'id'> & { id?: string };
+
+/** Live only when it is the row that was chosen to spin; an open row of an earlier turn draws as finished. */
+export function createStatusElement(app: Hub, item: DrawnStatus, mayBeLive = false): HTMLElement {
+  const chat = app.store.getActiveChat();
+  const isLive = mayBeLive && !item.finalized && chat !== null && app.store.isChatProcessing(chat.id);
+  const text = el('span', { class: 'status-text' });
+  const content = el('div', { class: 'message-content status-content' }, text);
+  const row = el(
+    'div',
+    {
+      class: `message assistant message-status ${isLive ? 'status-active' : 'status-done'}`,
+      dataset: { timelineStatusId: item.id },
+    },
+    content,
+  );
+  if (isLive) markRowLive(row, item);
+  const shown = item.finalized || isLive ? item.text : settledStatusText(item.text);
+  if (item.thinkingHeadline) text.textContent = item.thinkingHeadline;
+  else showSavedText(text, shown, chat);
+  content.append(fromMarkup(statusCommandHTML(item.command, item.commandOutput)));
+  return row;
+}
+
+function showSavedText(element: HTMLElement, text: string, chat: Chat | null): void {
+  const { label, detail } = splitSavedText(text);
+  if (!detail || !renderScriptsStatus(element, label, detail, chat)) {
+    element.replaceChildren(...bareLabelNodes(text));
+  }
+}
+
+export function createFallbackProcessingStatusElement(app: Hub, chatId: string): HTMLElement {
+  const timestamp = app.processingStartedAt.get(chatId) ?? Date.now();
+  const row = createStatusElement(
+    app,
+    { type: 'status', text: FALLBACK_PROCESSING_TEXT, finalized: false, timestamp },
+    true,
+  );
+  row.dataset.synthetic = 'true';
+  return row;
+}

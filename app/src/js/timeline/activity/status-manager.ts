@@ -1,0 +1,125 @@
+import type { StatusManagerApi } from '../../core/contracts/timeline.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { StatusItem, TurnCostMeta } from '../../core/records.ts';
+import { installSearchGroupToggle } from '../folds/search-group.ts';
+import { saveChangedChat } from '../list/saved-changes.ts';
+import { isQuickLookupStatusText } from './activity-kinds.ts';
+import { attachCommandOutput, installCommandToggle } from './command-chips.ts';
+import { LiveRows } from './live-rows.ts';
+import { ProcessingFallback } from './processing-fallback.ts';
+import { SavedRows } from './saved-rows.ts';
+import { openStatusItems, settleStatusItem } from './settle.ts';
+import { ThinkingHeadlines } from './thinking-headlines.ts';
+import { TurnCostMeter } from './turn-cost-meter.ts';
+
+export { isQuickLookupStatusText, isVagueActivityStatusText } from './activity-kinds.ts';
+
+/** What the agent is doing, as rows of the chat on screen and of the timelines, and what the running turns cost. */
+export class StatusManager implements StatusManagerApi {
+  private readonly headlines: ThinkingHeadlines;
+  private readonly liveRows: LiveRows;
+  private readonly savedRows: SavedRows;
+  private readonly fallback: ProcessingFallback;
+  private readonly costs = new TurnCostMeter();
+
+  constructor(private readonly app: Hub) {
+    this.headlines = new ThinkingHeadlines(app);
+    this.liveRows = new LiveRows(app, this.headlines);
+    this.savedRows = new SavedRows(app, this.headlines);
+    this.fallback = new ProcessingFallback(app);
+    installCommandToggle();
+    installSearchGroupToggle();
+  }
+
+  show(label: string, detail = '', command = ''): void {
+    this.liveRows.show(label, detail, command);
+  }
+
+  hide(): void {
+    this.liveRows.finishAll();
+    this.fallback.scheduleProcessingFallback();
+  }
+
+  saveToChat(chatId: string, label: string, detail = '', command = ''): void {
+    this.savedRows.save(chatId, label, detail, command);
+  }
+
+  finalizeInChat(chatId: string): void {
+    this.savedRows.finalize(chatId);
+  }
+
+  settleForNewReasoning(chatId: string, { showThinking = false } = {}): void {
+    if (!chatId) return;
+    if (this.app.store.get('activeChatId') === chatId) {
+      this.liveRows.settleLookups(showThinking);
+      return;
+    }
+    const isLookup = (item: StatusItem) => !item.thinkingHeadline && isQuickLookupStatusText(item.text);
+    const lookups = openStatusItems(this.app.store.getChatById(chatId)?.timeline ?? []).filter(isLookup);
+    if (lookups.length === 0) return;
+    for (const item of lookups) settleStatusItem(item);
+    saveChangedChat(this.app, chatId);
+  }
+
+  noteStreamActivity(chatId: string): void {
+    this.fallback.noteStreamActivity(chatId);
+  }
+
+  attachCommandOutput(chatId: string, command: string, output: string): void {
+    attachCommandOutput(this.app, chatId, command, output);
+  }
+
+  showThinkingHeadline(
+    chatId: string,
+    itemId: string,
+    headline: string,
+    options: { final?: boolean } = {},
+  ): boolean {
+    return this.headlines.show(chatId, itemId, headline, options);
+  }
+
+  clearThinkingHeadline(chatId: string, options: { flush?: boolean } = {}): void {
+    this.headlines.clear(chatId, options);
+  }
+
+  beginTurnActionCost(chatId: string, _balance: number | null, meta: TurnCostMeta | null): void {
+    this.costs.begin(chatId, meta);
+  }
+
+  ensureTurnActionCostMeta(chatId: string, meta: TurnCostMeta): void {
+    this.costs.ensureMeta(chatId, meta);
+  }
+
+  resetTurnActionCost(chatId: string): void {
+    this.costs.reset(chatId);
+  }
+
+  cancelTurnActionCost(chatId: string): void {
+    this.costs.cancel(chatId);
+  }
+
+  addTurnActionCost(chatId: string, delta: number): number {
+    return this.costs.add(chatId, delta);
+  }
+
+  completeTurnActionCost(chatId: string): number {
+    return this.costs.complete(chatId);
+  }
+
+  getTurnActionCost(chatId: string): number {
+    return this.costs.get(chatId);
+  }
+
+  getTurnActionCostMeta(chatId: string): TurnCostMeta | null {
+    return this.costs.getMeta(chatId);
+  }
+
+  getTurnCreditsMode(chatId: string): boolean | null {
+    return this.costs.getTurnCreditsMode(chatId);
+  }
+
+  // The 3D previews of Blender work are still to come.
+  attachBlenderPreview(): void {}
+  flushBlenderPreview(): void {}
+  applyBlenderImportProgress(): void {}
+}

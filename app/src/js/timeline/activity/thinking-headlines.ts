@@ -1,0 +1,185 @@
+/**
+ * Short reasoning summaries as the text of the live "Thinking" row. Updates come token by token; most are skipped, so
+ * that the row changes calmly.
+ */
+
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, StatusItem } from '../../core/records.ts';
+import { saveChangedChat } from '../list/saved-changes.ts';
+import { isHideThinkingEnabled } from '../reasoning/setting.ts';
+import { findTimelineIndexById, looksLikeSteer, type Timeline } from '../turns/turns.ts';
+import { findLiveRow, findStatusText, markHeadlineRow, markRowDone, messageList } from './live-row.ts';
+import { bareLabelNodes, updateStatusWithFlip } from './row-text.ts';
+import { settleOpenStatusItems, settleStatusItem } from './settle.ts';
+import { nextStatusId } from './status-ids.ts';
+
+/** The least time between two headlines on a row. */
+const DWELL_MS = 240;
+
+interface HeadlineState {
+  itemId: string;
+  applied: string;
+  pending: string;
+  timer: number | null;
+  lastAppliedAt: number;
+}
+
+export class ThinkingHeadlines {
+  private readonly thinkingHeadlineUpdates = new Map<string, HeadlineState>();
+
+  constructor(private readonly app: Hub) {}
+
+  show(chatId: string, itemId: string, headline: string, { final = false } = {}): boolean {
+    const text = headline.trim();
+    if (!chatId || !itemId || !text) return false;
+    const state = this.stateFor(chatId, itemId);
+    if (!final && (text === state.applied || text === state.pending)) return true;
+    state.pending = text;
+    const wait = state.applied ? state.lastAppliedAt + DWELL_MS - Date.now() : 0;
+    if (final || wait <= 0) {
+      this.stopTimer(state);
+      this.flush(chatId);
+    } else {
+      state.timer ??= window.setTimeout(() => {
+        state.timer = null;
+        this.flush(chatId);
+      }, wait);
+    }
+    return true;
+  }
+
+  /** Shows what waits. False when nothing did, or when it has to go on waiting. */
+  flush(chatId: string): boolean {
+    const state = this.thinkingHeadlineUpdates.get(chatId);
+    if (!state?.pending) return false;
+    const chat = this.app.store.getChatById(chatId);
+    if (!chat) {
+      this.clear(chatId);
+      return false;
+    }
+    const isOnScreen = this.app.store.get('activeChatId') === chatId;
+    if (isOnScreen && !this.applyOnScreen(chat, state)) return false;
+    if (!isOnScreen) this.applyInTimeline(chat, state);
+    state.applied = state.pending;
+    state.pending = '';
+    state.lastAppliedAt = Date.now();
+    return true;
+  }
+
+  clear(chatId: string, { flush = false } = {}): void {
+    if (flush) this.flush(chatId);
+    const state = this.thinkingHeadlineUpdates.get(chatId);
+    if (state) this.stopTimer(state);
+    this.thinkingHeadlineUpdates.delete(chatId);
+  }
+
+  /** Before the next step of a chat that isn't on screen. */
+  finalizePendingThinkingHeadlineInChat(chatId: string): void {
+    const state = this.thinkingHeadlineUpdates.get(chatId);
+    if (!state) return;
+    this.flush(chatId);
+    const timeline = this.app.store.getChatById(chatId)?.timeline ?? [];
+    const item = findOpenInTurn(timeline, ({ thinkingItemId }) => thinkingItemId === state.itemId);
+    if (item) settleStatusItem(item);
+    this.clear(chatId);
+  }
+
+  /** A finished headline reads as itself, never "Thought for". */
+  settleRow(row: HTMLElement): void {
+    markRowDone(row);
+    for (const element of row.querySelectorAll('.flip-in, .flip-out')) {
+      element.classList.remove('flip-in', 'flip-out');
+    }
+    const chat = this.app.store.getActiveChat();
+    if (!chat) return;
+    const item = findStatusItem(chat, row.dataset.statusId);
+    if (item) {
+      const headline = row.dataset.thinkingHeadlineText || item.thinkingHeadline || item.text;
+      item.thinkingHeadline = headline;
+      item.thinkingItemId = row.dataset.thinkingItemId || item.thinkingItemId;
+      settleStatusItem(item);
+      saveChangedChat(this.app, chat.id);
+    }
+    this.clear(chat.id);
+  }
+
+  private stateFor(chatId: string, itemId: string): HeadlineState {
+    const known = this.thinkingHeadlineUpdates.get(chatId);
+    if (known?.itemId === itemId) return known;
+    if (known) this.stopTimer(known);
+    const state: HeadlineState = { itemId, applied: '', pending: '', timer: null, lastAppliedAt: 0 };
+    this.thinkingHeadlineUpdates.set(chatId, state);
+    return state;
+  }
+
+  private stopTimer(state: HeadlineState): void {
+    if (state.timer !== null) clearTimeout(state.timer);
+    state.timer = null;
+  }
+
+  private applyOnScreen(chat: Chat, { itemId, pending }: HeadlineState): boolean {
+    const list = messageList();
+    if (!list || this.app.isPlaytestActive()) return false;
+    if (findLiveRow(list)?.dataset.label !== 'Thinking') this.app.showStatus('Thinking');
+    const row = findLiveRow(list);
+    if (!row) return false;
+    applyToRow(row, itemId, pending);
+    const item = findStatusItem(chat, row.dataset.statusId);
+    if (item) Object.assign(item, { text: pending, thinkingHeadline: pending, thinkingItemId: itemId });
+    this.app.messageRenderer.removeThinkingBlockElement(itemId, chat.id);
+    return true;
+  }
+
+  private applyInTimeline(chat: Chat, { itemId, pending }: HeadlineState): void {
+    chat.timeline ??= [];
+    const headline = { text: pending, thinkingHeadline: pending, thinkingItemId: itemId };
+    const open = findOpenInTurn(
+      chat.timeline,
+      ({ text, thinkingItemId }) => text === 'Thinking' || thinkingItemId === itemId,
+    );
+    if (open) {
+      Object.assign(open, headline);
+    } else {
+      settleOpenStatusItems(chat.timeline);
+      const item: StatusItem = {
+        type: 'status',
+        id: nextStatusId(),
+        timestamp: Date.now(),
+        finalized: false,
+        ...headline,
+      };
+      chat.timeline.push(item);
+      this.app.projectManager.queueMessage(chat.id, item);
+    }
+    saveChangedChat(this.app, chat.id);
+  }
+}
+
+function applyToRow(row: HTMLElement, itemId: string, headline: string): void {
+  row.dataset.label = 'Thinking';
+  row.dataset.detail = '';
+  markHeadlineRow(row, itemId, headline);
+  const text = findStatusText(row);
+  if (!text) return;
+  // Hiding thoughts hides their words, not that the model thinks.
+  if (isHideThinkingEnabled()) {
+    text.replaceChildren(...bareLabelNodes('Thinking'));
+    return;
+  }
+  updateStatusWithFlip(text, '', headline);
+  text.querySelector('.status-prefix')?.remove();
+}
+
+export function findStatusItem(chat: Pick<Chat, 'timeline'>, id = ''): StatusItem | null {
+  const item = chat.timeline?.[findTimelineIndexById(chat.timeline, id)];
+  return item?.type === 'status' ? item : null;
+}
+
+function findOpenInTurn(timeline: Timeline, matches: (item: StatusItem) => boolean): StatusItem | null {
+  for (let index = timeline.length - 1; index >= 0; index -= 1) {
+    const item = timeline[index];
+    if (!item || (item.type === 'user' && !looksLikeSteer(item))) return null;
+    if (item.type === 'status' && !item.finalized && matches(item)) return item;
+  }
+  return null;
+}

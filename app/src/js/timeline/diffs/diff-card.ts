@@ -1,0 +1,214 @@
+/** One script edit as a card: which script, how many lines, and the lines themselves. */
+import { isRecord } from '../../core/is-record.ts';
+import type { DiffLine } from '../../core/records.ts';
+import { getScriptIcon, inferScriptTypeFromPath } from '../../core/script-kinds.ts';
+import { truncateMiddle } from '../../core/text.ts';
+import { el, fromMarkup } from '../../ui/dom.ts';
+import { icon } from '../../ui/icons.ts';
+import { highlightLua } from '../../ui/lua-highlighter.ts';
+
+/** Colouring thousands of lines would hold the page. */
+const MAX_HIGHLIGHTED_DIFF_LINES = 300;
+const MAX_NAME_LENGTH = 45;
+const ROWS_IN_CHUNK = 50;
+
+/** What a card shows of an edit, read from a frame or from a timeline. */
+export interface DiffContent {
+  path: string;
+  scriptType: string;
+  /** The edit went to a file of the project folder. */
+  isLocal: boolean;
+  messageId: string;
+  lines: DiffLine[];
+}
+
+const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function readDiffContent(content: unknown): DiffContent | null {
+  const diff = typeof content === 'string' ? parse(content) : content;
+  if (!isRecord(diff)) return null;
+  const path = asText(diff.path) || asText(diff.fileName);
+  return {
+    path,
+    scriptType: asText(diff.scriptType) || inferScriptTypeFromPath(path, asText(diff.fileName)),
+    isLocal: Boolean(diff.localPath),
+    messageId: asText(diff.messageId),
+    lines: Array.isArray(diff.diff) ? diff.diff.filter(isRecord).map(readLine) : [],
+  };
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // A damaged item; the card says so.
+    return null;
+  }
+}
+
+function readLine({ type, lineNum, content }: Record<string, unknown>): DiffLine {
+  const known = type === 'added' || type === 'removed' || type === 'separator' ? type : 'context';
+  return { type: known, lineNum: Number(lineNum) || 0, content: asText(content) };
+}
+
+export interface ScriptRange {
+  start: number;
+  end: number;
+}
+
+/** Where the first change stands in the edited script; null when that can't be told. */
+export function getFirstChangeRange(lines: readonly DiffLine[]): ScriptRange | null {
+  let context = 0;
+  let start = 0;
+  let end = 0;
+  let changing = false;
+  for (const { type, lineNum = 0 } of lines) {
+    if (type === 'context' || type === 'separator') {
+      if (changing) break;
+      if (lineNum > 0) context = lineNum;
+      continue;
+    }
+    changing = true;
+    if (type === 'added' && lineNum > 0) {
+      start ||= lineNum;
+      end = lineNum;
+    } else if (type === 'removed' && start === 0) {
+      start = end = context || 1;
+    }
+  }
+  return start > 0 ? { start, end } : null;
+}
+
+export interface DiffCardOptions {
+  expanded: boolean;
+  openScript: (path: string, range: ScriptRange | null) => void;
+}
+
+export function createDiffCard(diff: DiffContent, { expanded, openScript }: DiffCardOptions): HTMLElement {
+  const body = el('div', { class: 'inline-diff-body' });
+  const showLines = () => {
+    if (!body.hasChildNodes()) body.append(...inChunks(createRows(diff.lines)));
+  };
+  if (expanded) showLines();
+  const open = (event: Event) => {
+    event.stopPropagation();
+    openScript(diff.path, getFirstChangeRange(diff.lines));
+  };
+  const card = el(
+    'div',
+    {
+      class: `card inline-diff${expanded ? '' : ' collapsed'}`,
+      dataset: { scriptType: diff.scriptType, messageId: diff.messageId || undefined },
+    },
+    el(
+      'div',
+      { class: 'card-head' },
+      fromMarkup(getScriptIcon(diff.scriptType)),
+      createFileName(diff, open),
+      el(
+        'div',
+        { class: 'card-tools' },
+        createStats(diff.lines),
+        diff.path && createOpenButton(diff.path, open),
+        createToggle(expanded, showLines),
+      ),
+    ),
+    body,
+  );
+  return card;
+}
+
+function getDisplayName({ path, isLocal }: DiffContent): string {
+  return isLocal ? path.replaceAll('\\', '/') : truncateMiddle(path, MAX_NAME_LENGTH);
+}
+
+function createFileName(diff: DiffContent, open: (event: Event) => void): HTMLElement {
+  const { path } = diff;
+  const name = getDisplayName(diff);
+  if (!path) return el('span', { class: 'inline-diff-filename' }, name);
+  return el(
+    'button',
+    { class: 'inline-diff-filename clickable', type: 'button', title: path, on: { click: open } },
+    name,
+  );
+}
+
+function createStats(lines: readonly DiffLine[]): HTMLElement {
+  const added = lines.filter(({ type }) => type === 'added').length;
+  const removed = lines.filter(({ type }) => type === 'removed').length;
+  return el(
+    'span',
+    { class: 'diff-stats' },
+    added > 0 && el('span', { class: 'stat-added' }, `+${added}`),
+    removed > 0 && el('span', { class: 'stat-removed' }, `-${removed}`),
+  );
+}
+
+function createOpenButton(path: string, open: (event: Event) => void): HTMLElement {
+  return el(
+    'button',
+    {
+      class: 'btn quiet small inline-diff-open-studio',
+      type: 'button',
+      title: path,
+      attrs: { 'aria-label': `Open in Studio: ${path}` },
+      on: { click: open },
+    },
+    icon('arrow-up-right', { size: 14 }),
+    el('span', {}, 'Open in Studio'),
+  );
+}
+
+/** The lines of an older card are drawn when it is first opened. */
+function createToggle(expanded: boolean, showLines: () => void): HTMLElement {
+  return el(
+    'button',
+    {
+      class: 'icon-btn inline-diff-toggle',
+      type: 'button',
+      title: 'Collapse/Expand',
+      attrs: { 'aria-label': 'Collapse/Expand', 'aria-expanded': expanded },
+      on: {
+        click({ currentTarget: toggle }) {
+          showLines();
+          const isCollapsed = toggle.closest('.inline-diff')?.classList.toggle('collapsed') ?? false;
+          toggle.setAttribute('aria-expanded', String(!isCollapsed));
+        },
+      },
+    },
+    icon('chevron-down', { class: 'chev' }),
+  );
+}
+
+const PREFIXES = { added: '+', removed: '-', context: ' ' } as const;
+const ROW_CLASSES = { added: 'diff-added', removed: 'diff-removed', context: 'diff-unchanged' } as const;
+
+function createRows(lines: readonly DiffLine[]): HTMLElement[] {
+  if (lines.length === 0) {
+    const nothing = 'No line-level diff was provided for this edit.';
+    return [createRow('context', 0, nothing)];
+  }
+  return lines.map(({ type, lineNum = 0, content = '' }, index) => {
+    if (type === 'separator') return el('div', { class: 'diff-row diff-separator' }, '...');
+    const code = index < MAX_HIGHLIGHTED_DIFF_LINES ? fromMarkup(highlightLua(content)) : content;
+    return createRow(type, lineNum, code);
+  });
+}
+
+/** Of a long script only what is near the view is laid out. */
+function inChunks(rows: readonly HTMLElement[]): HTMLElement[] {
+  return Array.from({ length: Math.ceil(rows.length / ROWS_IN_CHUNK) }, (_, index) => {
+    const chunk = rows.slice(index * ROWS_IN_CHUNK, (index + 1) * ROWS_IN_CHUNK);
+    return el('div', { class: 'diff-chunk', style: { '--rows': String(chunk.length) } }, chunk);
+  });
+}
+
+function createRow(type: keyof typeof PREFIXES, lineNum: number, code: Node | string): HTMLElement {
+  return el(
+    'div',
+    { class: `diff-row ${ROW_CLASSES[type]}` },
+    el('span', { class: 'diff-linenum' }, lineNum > 0 && lineNum),
+    el('span', { class: 'diff-prefix' }, PREFIXES[type]),
+    el('span', { class: 'diff-code' }, code),
+  );
+}

@@ -1,0 +1,116 @@
+import type { DiffFrame, DiffPreviewApi } from '../../core/contracts/timeline.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, DiffItem, DiffRollbackEntry } from '../../core/records.ts';
+import { inferScriptTypeFromPath } from '../../core/script-kinds.ts';
+import {
+  compactDiffContent,
+  compactDiffTimelineItem,
+  computeDiffSignature,
+  enforceDiffRollbackCap,
+} from '../../models/diff-storage.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { el } from '../../ui/dom.ts';
+import { findLiveRow } from '../activity/live-row.ts';
+import { messageList } from '../list/message-list.ts';
+import { saveChangedChat } from '../list/saved-changes.ts';
+import { createDiffCard, readDiffContent, type ScriptRange } from './diff-card.ts';
+import { openScriptInStudio, restoreLocalFile, restoreScriptViaEdge } from './script-files.ts';
+
+const DEFAULT_NAME = 'Script.lua';
+
+const readText = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+/** The agent's script edits: what the chat shows of each, and the whole texts that a rewind takes back. */
+export class DiffPreview implements DiffPreviewApi {
+  constructor(private readonly app: Hub) {}
+
+  showToChat(frame: DiffFrame, chat: Chat | null, isOnScreen: boolean): void {
+    if (!chat) return;
+    const fileName = readText(frame.fileName) || DEFAULT_NAME;
+    const scriptPath = readText(frame.path) || fileName;
+    const scriptType = readText(frame.scriptType) || inferScriptTypeFromPath(scriptPath, fileName);
+    const sig = computeDiffSignature(frame);
+    if (hasDuplicateDiff(chat, sig)) {
+      console.log('[DIFF STORAGE] Skipped a repeated diff of', scriptPath);
+      return;
+    }
+    this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType });
+    const content = compactDiffContent(frame);
+    this.app.addToTimeline(
+      { type: 'diff', v: 2, sig, content, fileName, path: scriptPath, scriptType },
+      chat,
+    );
+    saveChangedChat(this.app, chat.id);
+    if (isOnScreen) this.showLiveCard(content);
+  }
+
+  createElement(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
+    const diff = readDiffContent(item.content);
+    return el(
+      'div',
+      { class: 'message assistant', dataset: { timelineItemId: item.id } },
+      diff
+        ? createDiffCard(diff, {
+            expanded,
+            openScript: (path, range) => void this.openScriptInStudio(path, range),
+          })
+        : el('div', { class: 'message-status' }, 'This script edit can’t be shown.'),
+    );
+  }
+
+  openScriptInStudio(path: string, range: ScriptRange | null = null): Promise<void> {
+    return openScriptInStudio(this.app.getEffectiveApiKey(), path, range);
+  }
+
+  restoreScriptViaEdge(path: string, content: string): Promise<boolean> {
+    return restoreScriptViaEdge(this.app.getEffectiveApiKey(), path, content);
+  }
+
+  restoreLocalFile(path: string, content: string): Promise<boolean> {
+    return restoreLocalFile(path, content);
+  }
+
+  /** An edit without both texts can be shown, but not taken back. */
+  private keepForRollback(
+    { originalContent, editedContent, localPath, messageId, chatMessageIndex, isFileSync }: DiffFrame,
+    chat: Chat,
+    { scriptPath, fileName, scriptType }: { scriptPath: string; fileName: string; scriptType: string },
+  ): void {
+    if (typeof originalContent !== 'string' || typeof editedContent !== 'string') return;
+    const entry: DiffRollbackEntry = {
+      messageId: readText(messageId),
+      chatMessageIndex: Number(chatMessageIndex),
+      scriptPath,
+      fileName,
+      originalContent,
+      editedContent,
+      timestamp: Date.now(),
+      localPath: readText(localPath) || null,
+      scriptType,
+      isFileSync: Boolean(isFileSync),
+    };
+    chat.diffs.push(entry);
+    enforceDiffRollbackCap(chat);
+    if (entry.localPath) chat.pathMappings[entry.localPath] = scriptPath;
+  }
+
+  /** A live activity row stays last, unless it is one of several steps in a box. */
+  private showLiveCard(content: string): void {
+    const list = messageList();
+    if (!list) return;
+    const card = this.createElement({ content }, true);
+    const live = findLiveRow(list);
+    list.insertBefore(card, live?.parentElement === list ? live : null);
+    scrollChatMessagesToEnd();
+    this.app.messageRenderer.enforceLiveMountedItemCap();
+  }
+}
+
+/** The turn is part of the signature: the same edit in a later turn is another one. */
+function hasDuplicateDiff(chat: Chat, sig: string): boolean {
+  return (chat.timeline ?? []).some((item) => {
+    if (item.type !== 'diff') return false;
+    compactDiffTimelineItem(item);
+    return item.sig === sig;
+  });
+}

@@ -1,0 +1,83 @@
+/** Scripts opened in Studio, and texts written back. Failures are logged; the caller decides what the user hears. */
+
+import { isRecord } from '../../core/is-record.ts';
+import { shellBridge } from '../../core/platform.ts';
+import { DEFAULT_LOCAL_SERVER_BASE } from '../../core/urls.ts';
+import { localApiFetch } from '../../link/local-api-auth.ts';
+import { resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
+import type { ScriptRange } from './diff-card.ts';
+
+const asJson = (body: object): RequestInit => ({
+  method: 'POST',
+  headers: { 'Content-Type': 'application/json' },
+  body: JSON.stringify(body),
+});
+
+/** What went wrong, as the service tells it; null when nothing did. */
+async function readFailure(response: Response): Promise<string | null> {
+  const answer: unknown = await response.json();
+  if (isRecord(answer) && answer.success !== false) return null;
+  return String((isRecord(answer) && (answer.error || answer.message)) || 'no reason given');
+}
+
+export async function openScriptInStudio(
+  apiKey: string,
+  path: string,
+  range: ScriptRange | null,
+): Promise<void> {
+  if (!apiKey) {
+    console.warn('Cannot open script in Studio: no API key');
+    return;
+  }
+  try {
+    const request = asJson({
+      path,
+      api_key: apiKey,
+      start_line: range?.start ?? 0,
+      end_line: range?.end ?? 0,
+    });
+    const failure = await readFailure(
+      await localApiFetch(`${DEFAULT_LOCAL_SERVER_BASE}/open-script`, request),
+    );
+    if (failure) console.error('Failed to open script in Studio:', failure);
+  } catch (error) {
+    console.error('Failed to open script in Studio:', error);
+  }
+}
+
+/** Writes a script of the game that is open in Studio. The service takes the key in its path, so no log names it. */
+export async function restoreScriptViaEdge(apiKey: string, path: string, content: string): Promise<boolean> {
+  if (!apiKey) {
+    console.warn('Cannot restore script: no API key');
+    return false;
+  }
+  try {
+    const address = `${resolveEdgeUrlForApiKey(apiKey)}/restore-script/${encodeURIComponent(apiKey)}`;
+    const response = await fetch(address, asJson({ path, content }));
+    if (!response.ok) {
+      console.error('[RESTORE] Edge server returned', response.status);
+      return false;
+    }
+    const failure = await readFailure(response);
+    if (failure) console.error('[RESTORE] Failed:', failure);
+    return !failure;
+  } catch (error) {
+    console.error('[RESTORE] Failed:', error instanceof Error ? error.name : 'unknown error');
+    return false;
+  }
+}
+
+/** A file that didn't exist before its edit has no text to go back to, and is deleted. */
+export async function restoreLocalFile(path: string, content: string): Promise<boolean> {
+  const bridge = shellBridge();
+  if (!path) console.warn('Cannot restore local file: no localPath provided');
+  if (!path || !bridge) return false;
+  try {
+    const result = content.trim() ? await bridge.writeFile?.(path, content) : await bridge.deleteFile?.(path);
+    if (result && !result.success) console.error('[RESTORE LOCAL]', result.error);
+    return result?.success === true;
+  } catch (error) {
+    console.error('[RESTORE LOCAL]', error);
+    return false;
+  }
+}

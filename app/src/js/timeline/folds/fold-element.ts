@@ -1,0 +1,73 @@
+import { el } from '../../ui/dom.ts';
+import { icon } from '../../ui/icons.ts';
+import { type TurnFold, turnWorkLabel } from './fold-plan.ts';
+
+/** What the user opened stays open through every redraw, until the page is loaded again. */
+const openedFolds = new Set<string>();
+
+/** Draws the folded work of each fold that hasn't been open yet: a long chat has thousands of steps, and few are looked at. */
+const drawWork = new WeakMap<HTMLElement, () => void>();
+
+export function createTurnWorkElement(turn: TurnFold, draw: (body: HTMLElement) => void): HTMLElement {
+  const isOpen = openedFolds.has(turn.key);
+  const body = el('div', { class: 'turn-work-body' });
+  const block = el(
+    'div',
+    {
+      class: `message assistant turn-work${isOpen ? ' expanded' : ''}`,
+      dataset: { turnKey: turn.key, timelineItemId: turn.items[0]?.id },
+    },
+    el(
+      'button',
+      { class: 'turn-work-header', type: 'button', attrs: { 'aria-expanded': isOpen } },
+      el('span', { class: 'turn-work-label' }, turnWorkLabel(turn)),
+      icon('chevron-right', { class: 'turn-work-chevron' }),
+    ),
+    el('div', { class: 'turn-work-drawer' }, el('div', { class: 'turn-work-clip' }, body)),
+  );
+  drawWork.set(block, () => draw(body));
+  if (isOpen) ensureWorkIsDrawn(block);
+  return block;
+}
+
+function ensureWorkIsDrawn(block: HTMLElement): void {
+  drawWork.get(block)?.();
+  drawWork.delete(block);
+}
+
+const isOpenedByUser = (block: HTMLElement) => openedFolds.has(block.dataset.turnKey ?? '');
+
+/** Shows the work that was on screen folding away. */
+export function animateTurnWorkClosing(block: HTMLElement): void {
+  if (isOpenedByUser(block)) return;
+  ensureWorkIsDrawn(block);
+  block.classList.add('expanded');
+  // Two frames: the open state must have been styled once.
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      if (!isOpenedByUser(block)) block.classList.remove('expanded');
+    }),
+  );
+}
+
+function toggle(event: Event): void {
+  if (!(event.target instanceof Element)) return;
+  const header = event.target.closest('.turn-work-header');
+  const block = header?.closest<HTMLElement>('.turn-work');
+  if (!header || !block) return;
+  ensureWorkIsDrawn(block);
+  const key = block.dataset.turnKey ?? '';
+  const isOpen = block.classList.toggle('expanded');
+  header.setAttribute('aria-expanded', String(isOpen));
+  if (isOpen) openedFolds.add(key);
+  else openedFolds.delete(key);
+}
+
+let installed = false;
+
+/** One listener for every fold, whenever it is drawn. */
+export function installTurnWorkToggle(): void {
+  if (installed) return;
+  installed = true;
+  document.addEventListener('click', toggle);
+}

@@ -1,0 +1,9 @@
+/** Finished work behind one quiet header: "Worked for 2m 57s". */
+export { animateTurnWorkClosing, createTurnWorkElement, installTurnWorkToggle } from './fold-element.ts';
+export {
+  formatWorkedDuration,
+  planTurnWork,
+  type TurnFold,
+  type TurnWorkOptions,
+  turnWorkLabel,
+} from './fold-plan.ts';

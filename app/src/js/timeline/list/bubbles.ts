@@ -1,0 +1,137 @@
+/** Prompts and replies. */
+import type { Hub } from '../../core/hub.ts';
+import type { ImageAttachment, ReplyItem, UserItem } from '../../core/records.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { el, fromMarkup } from '../../ui/dom.ts';
+import { icon } from '../../ui/icons.ts';
+import { formatMessage } from '../message-formatter.ts';
+import { clearTrailingAssistantActionInfo, createReplyFooter, createUserFooter } from '../turns/footers.ts';
+import { findTimelineIndexById } from '../turns/turns.ts';
+import { isPlanModeStatus, shouldInsertTurnSeparatorBefore } from './item-rules.ts';
+import { enhanceMessageLinks } from './links.ts';
+import { messageList } from './message-list.ts';
+import { isImagePlaceholderText, normalizeRenderedUserContent } from './prompt-text.ts';
+
+/** As long as the style sheet lets a new reply fade in. */
+const STREAMING_MS = 300;
+
+function createText(app: Hub, className: string, text: string): HTMLElement {
+  const element = el('div', { class: `${className} md` }, fromMarkup(formatMessage(text)));
+  enhanceMessageLinks(app, element);
+  return element;
+}
+
+/** `messageIndex` counts all of the chat's prompts and steers from 0. */
+export function createUserBubble(app: Hub, item: UserItem, messageIndex: number): HTMLElement {
+  const images = Array.isArray(item.images) ? item.images : [];
+  const text = normalizeRenderedUserContent(item.content);
+  const isOnlyImages = images.length > 0 && isImagePlaceholderText(text.trim());
+  const shownText = isOnlyImages ? '' : text;
+  const variant = String(item.bubbleVariant ?? '')
+    .trim()
+    .toLowerCase();
+  return el(
+    'div',
+    {
+      class: `message user${variant && ` user-bubble-${variant}`}`,
+      dataset: { timelineItemId: item.id, messageIndex },
+    },
+    el(
+      'div',
+      { class: 'message-wrapper' },
+      el(
+        'div',
+        { class: 'message-content' },
+        variant === 'steer' && icon('corner-down-right', { size: 14, class: 'steer-glyph' }),
+        createImageGrid(app, images),
+        shownText.trim() && createText(app, 'message-text', shownText),
+      ),
+    ),
+    createUserFooter(app, { messageIndex, timestamp: item.timestamp, copyText: shownText }),
+  );
+}
+
+function createImageGrid(app: Hub, images: readonly ImageAttachment[]): HTMLElement | null {
+  const thumbnails = images.flatMap((image, index) => {
+    const { mime_type: type, data } = image ?? {};
+    if (typeof type !== 'string' || typeof data !== 'string' || !data || !type.startsWith('image/'))
+      return [];
+    const source = `data:${type};base64,${data}`;
+    const alt = `Attached image ${index + 1}`;
+    const open = () => app.openImagePreview(source, alt);
+    const picture = el('img', { src: source, alt, loading: 'lazy' });
+    return el('button', { class: 'message-image-item', type: 'button', on: { click: open } }, picture);
+  });
+  return thumbnails.length > 0 ? el('div', { class: 'message-image-grid' }, thumbnails) : null;
+}
+
+/** The helper's notes on plan mode come as replies, but are none. */
+function createPlanModeStatus(item: ReplyItem): HTMLElement {
+  return el(
+    'div',
+    { class: 'message assistant message-status status-done', dataset: { timelineItemId: item.id } },
+    el(
+      'div',
+      { class: 'message-content status-content' },
+      el('span', { class: 'status-text' }, item.content.trim()),
+    ),
+  );
+}
+
+export interface ReplyOptions {
+  /** The reply closes its turn. */
+  footer: boolean;
+  /** The item that holds the turn's cost. */
+  cost?: ReplyItem;
+}
+
+export function createReplyBubble(
+  app: Hub,
+  item: ReplyItem,
+  { footer, cost = item }: ReplyOptions,
+): HTMLElement {
+  if (item.type === 'assistant' && isPlanModeStatus(item.content)) return createPlanModeStatus(item);
+  const content = typeof item.content === 'string' ? item.content : String(item.content ?? '');
+  return el(
+    'div',
+    {
+      class: ['message assistant', item.type === 'emit' && 'emit', footer && 'message-with-info']
+        .filter(Boolean)
+        .join(' '),
+      dataset: { timelineItemId: item.id },
+    },
+    createText(app, 'message-content', content),
+    footer && createReplyFooter(app, item, cost),
+  );
+}
+
+/** Presentation only: no timeline holds one. */
+export function createTurnSeparatorElement(): HTMLElement {
+  return el(
+    'div',
+    { class: 'message assistant turn-separator', attrs: { 'aria-hidden': true } },
+    el('div', { class: 'turn-separator-line' }),
+  );
+}
+
+/** A reply that arrives while its chat is on screen; it closes its turn until another one follows. */
+export function appendLiveReply(app: Hub, item: ReplyItem, { fadeIn = false } = {}): void {
+  const list = messageList();
+  if (!list) return;
+  const isStatus = item.type === 'assistant' && isPlanModeStatus(item.content);
+  const timeline = app.store.getActiveChat()?.timeline ?? [];
+  const index = findTimelineIndexById(timeline, item.id);
+  const followsWork = index >= 0 && shouldInsertTurnSeparatorBefore(timeline, index);
+  if (!isStatus && followsWork && !list.lastElementChild?.matches('.turn-separator')) {
+    list.append(createTurnSeparatorElement());
+  }
+  if (!isStatus) clearTrailingAssistantActionInfo(app, list);
+  const bubble = createReplyBubble(app, item, { footer: true });
+  if (fadeIn) {
+    bubble.classList.add('streaming');
+    setTimeout(() => bubble.classList.remove('streaming'), STREAMING_MS);
+  }
+  list.append(bubble);
+  scrollChatMessagesToEnd();
+  app.messageRenderer.enforceLiveMountedItemCap();
+}

@@ -1,0 +1,283 @@
+/** Draws the chat on screen anew, from the start of its window to the end of its timeline. */
+import type { RenderOptions } from '../../core/contracts/timeline.ts';
+import type { Hub } from '../../core/hub.ts';
+import type {
+  AskQuestionItem,
+  Chat,
+  ReplyItem,
+  StatusItem,
+  ThinkingItem,
+  TimelineItem,
+} from '../../core/records.ts';
+import { getChatMessagesScroller, scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
+import { el } from '../../ui/dom.ts';
+import { createRuntimeSetupElement, isRuntimeSetup } from '../activity/runtime-setup.ts';
+import { createFallbackProcessingStatusElement, createStatusElement } from '../activity/status-element.ts';
+import { createErrorElement } from '../error-cards/error-card.ts';
+import { matchStepGroupKind, placeStatusElement } from '../folds/search-group.ts';
+import {
+  animateTurnWorkClosing,
+  createTurnWorkElement,
+  planTurnWork,
+  type TurnFold,
+} from '../folds/turn-work.ts';
+import { createCompactionElement } from '../reasoning/compaction.ts';
+import { isStreaming } from '../reasoning/reasoning.ts';
+import { createThinkingElement, isHideThinkingEnabled } from '../reasoning/thinking-block.ts';
+import { findTurnCostItem } from '../turns/costs.ts';
+import { getTurnFooterItems } from '../turns/turns.ts';
+import { createReplyBubble, createTurnSeparatorElement, createUserBubble } from './bubbles.ts';
+import { EXPANDED_RECENT_DIFF_CARDS } from './constants.ts';
+import {
+  countUserMessagesBeforeIndex,
+  findLastUnfinalizedStatusId,
+  findLiveStart,
+  HeadlineRows,
+  isContent,
+  isFooterReplyItem,
+  isPlanModeStatus,
+  namesActivity,
+  shouldInsertTurnSeparatorBefore,
+} from './item-rules.ts';
+import { messageList } from './message-list.ts';
+import {
+  createAnsweredSummary,
+  createCancelledNotice,
+  createChatImageElement,
+  createRawHtmlElement,
+} from './pictures-and-notes.ts';
+import type { TimelineWindow } from './timeline-window.ts';
+import { ensureTimelineForChat } from './timeline-writer.ts';
+
+export function renderTimeline(app: Hub, window: TimelineWindow, options: RenderOptions): void {
+  const list = messageList();
+  if (!list) return;
+  window.attachMessagesScrollHandler();
+  const chat = app.store.getActiveChat();
+  if (!chat) {
+    list.replaceChildren();
+    return;
+  }
+  if (chat._storageError) {
+    app.messageRenderer.updateChatWelcome(false);
+    list.replaceChildren(createErrorElement(app, chat._storageError, {}));
+    return;
+  }
+  const timeline = ensureTimelineForChat(chat);
+  app.messageRenderer.updateChatWelcome(!timeline.some(isContent));
+  logPlaytests(timeline);
+  const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
+  const drawing = new Drawing(app, chat, timeline, start);
+  if (start > 0) drawing.list.append(window.createChunkLoaderElement());
+  drawing.drawItems();
+  // In one step: an empty list in between would lose the scroll position.
+  list.replaceChildren(...drawing.list.childNodes);
+  if (options.animateFoldClosing) closeLastFold(list);
+  applyScrollBehavior(options);
+  window.scheduleFillViewport();
+  app.planModeManager.syncComposerDock();
+}
+
+function logPlaytests(timeline: readonly TimelineItem[]): void {
+  const playtests = timeline.filter((item) => item.type === 'playtest');
+  if (playtests.length === 0) return;
+  const scriptCounts = playtests.map(({ id, scripts }) => `${id}: ${scripts?.length ?? 0} scripts`);
+  console.log('[RENDER] Timeline has', playtests.length, 'playtest items:', scriptCounts);
+}
+
+/** The work that has just finished, unless a new message follows it already. */
+function closeLastFold(list: HTMLElement): void {
+  const last = [...list.children].findLast((element) => element.matches('.turn-work, .user'));
+  if (last instanceof HTMLElement && last.matches('.turn-work')) animateTurnWorkClosing(last);
+}
+
+function applyScrollBehavior({ scrollToBottom = true, preserveScrollOffset: anchor }: RenderOptions): void {
+  const scroller = getChatMessagesScroller();
+  if (anchor && scroller) {
+    const growth = Math.max(0, scroller.scrollHeight - anchor.previousHeight);
+    scroller.scrollTop = anchor.previousTop + growth;
+  } else if (scrollToBottom) {
+    scrollChatMessagesToEndNow();
+  }
+}
+
+/** A damaged item of a stored chat must not take the others with it. */
+function drawSafely({ type, id }: TimelineItem, draw: () => void): void {
+  try {
+    draw();
+  } catch (error) {
+    console.error(`[RENDER] Could not draw ${type} ${id}:`, error);
+  }
+}
+
+/** One pass over the items of the window. */
+class Drawing {
+  /** Off the page until it is whole. */
+  readonly list = el('div');
+  private readonly hideThinking = isHideThinkingEnabled();
+  private readonly isProcessing: boolean;
+  private readonly headlineRows: HeadlineRows;
+  private readonly footers: ReadonlySet<ReplyItem>;
+  private readonly folds: ReadonlyMap<TimelineItem, TurnFold>;
+  private readonly liveRowId: string | null;
+  private readonly expandedDiffs: ReadonlySet<TimelineItem>;
+  private messageIndex: number;
+  private turnIsFolded = false;
+
+  constructor(
+    private readonly app: Hub,
+    private readonly chat: Chat,
+    private readonly timeline: readonly TimelineItem[],
+    private readonly start: number,
+  ) {
+    this.isProcessing = app.store.isChatProcessing(chat.id);
+    this.headlineRows = new HeadlineRows(timeline);
+    this.footers = getTurnFooterItems(timeline, isFooterReplyItem);
+    this.liveRowId = findLastUnfinalizedStatusId(timeline, { hideThinking: this.hideThinking });
+    this.messageIndex = countUserMessagesBeforeIndex(timeline, start);
+    const diffs = timeline.slice(start).filter(({ type }) => type === 'diff');
+    this.expandedDiffs = new Set(diffs.slice(-EXPANDED_RECENT_DIFF_CARDS));
+    this.folds = this.planTurnWorkForRender();
+  }
+
+  /** A finished turn folds, a running one never. */
+  private planTurnWorkForRender(): Map<TimelineItem, TurnFold> {
+    return planTurnWork(this.timeline, {
+      startIndex: this.start,
+      liveFromIndex: this.isProcessing ? findLiveStart(this.timeline) : this.timeline.length,
+      isWork: (item) => this.isWork(item),
+      isText: isFooterReplyItem,
+    });
+  }
+
+  drawItems(): void {
+    for (let index = this.start; index < this.timeline.length; index += 1) {
+      const item = this.timeline[index];
+      if (!item) continue;
+      const fold = this.folds.get(item);
+      if (!fold) drawSafely(item, () => this.draw(item, index));
+      else if (item === fold.items[0]) this.drawFold(fold);
+    }
+    const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
+    if (this.isProcessing && !this.liveRowId && !isCompacting) {
+      this.list.append(createFallbackProcessingStatusElement(this.app, this.chat.id));
+    }
+  }
+
+  private isWork(item: TimelineItem): boolean {
+    if (item.type === 'status') return this.showsStatus(item);
+    if (item.type === 'thinking') return this.showsThinking(item);
+    return item.type === 'compaction' || item.type === 'diff' || item.type === 'playtest';
+  }
+
+  private showsStatus(item: StatusItem): boolean {
+    if (isRuntimeSetup(item)) return this.isProcessing && item.id === this.liveRowId;
+    return namesActivity(item) && !(this.hideThinking && item.thinkingHeadline);
+  }
+
+  private showsThinking(item: ThinkingItem): boolean {
+    return !this.hideThinking && !this.headlineRows.thinkingHasHeadlineStatus(item);
+  }
+
+  private drawFold(fold: TurnFold): void {
+    this.turnIsFolded = true;
+    const drawItems = (body: HTMLElement) => {
+      for (const item of fold.items) drawSafely(item, () => this.drawWork(item, body));
+    };
+    this.list.append(createTurnWorkElement(fold, drawItems));
+  }
+
+  /** What folds once its turn is over: steps, thoughts, cards and the notes between them. */
+  private drawWork(item: TimelineItem, target: HTMLElement): void {
+    const { app } = this;
+    switch (item.type) {
+      case 'assistant':
+      case 'emit':
+        target.append(createReplyBubble(app, item, { footer: false }));
+        break;
+      case 'status':
+        if (!this.showsStatus(item)) break;
+        placeStatusElement(
+          target,
+          isRuntimeSetup(item)
+            ? createRuntimeSetupElement(item)
+            : createStatusElement(app, item, item.id === this.liveRowId),
+          matchStepGroupKind(item.text),
+        );
+        break;
+      case 'thinking':
+        if (!this.showsThinking(item)) break;
+        target.append(createThinkingElement(item, { streaming: isStreaming(app, this.chat, item) }));
+        break;
+      case 'compaction':
+        target.append(createCompactionElement(item));
+        break;
+      case 'diff':
+        target.append(app.diffPreview.createElement(item, this.expandedDiffs.has(item)));
+        break;
+      case 'playtest':
+        target.append(app.playtestPanel.createElement(item));
+        break;
+      default:
+      // Galleries, effect sheets and 3D previews are still to come; what a later version wrote is kept unseen.
+    }
+  }
+
+  private draw(item: TimelineItem, index: number): void {
+    const { app, list } = this;
+    switch (item.type) {
+      case 'user':
+        this.turnIsFolded = false;
+        list.append(createUserBubble(app, item, this.messageIndex));
+        this.messageIndex += 1;
+        break;
+      case 'assistant':
+      case 'emit':
+        this.drawReply(item, index);
+        break;
+      case 'error':
+        list.append(createErrorElement(app, item.content, item));
+        break;
+      case 'image':
+        list.append(createChatImageElement(app, item));
+        break;
+      case 'raw_html':
+        list.append(createRawHtmlElement(item));
+        break;
+      case 'ask_question':
+        this.drawQuestion(item);
+        break;
+      case 'plan_review':
+        if (item.status !== 'thread_started') list.append(app.planModeManager.renderPlanReview(item));
+        break;
+      case 'plan_enter':
+        if (item.status !== 'pending') list.append(app.planModeManager.renderPlanEnter(item));
+        break;
+      default:
+        this.drawWork(item, list);
+    }
+  }
+
+  private drawReply(item: ReplyItem, index: number): void {
+    const needsSeparator =
+      !this.turnIsFolded &&
+      !isPlanModeStatus(item.content) &&
+      shouldInsertTurnSeparatorBefore(this.timeline, index);
+    if (needsSeparator) this.list.append(createTurnSeparatorElement());
+    const footer = this.footers.has(item);
+    const cost = footer ? findTurnCostItem(this.timeline, index) : null;
+    this.list.append(createReplyBubble(this.app, item, { footer, cost: cost ?? item }));
+  }
+
+  private drawQuestion(item: AskQuestionItem): void {
+    const { planModeManager } = this.app;
+    if (item.status === 'pending') return;
+    if (item.status === 'answered') this.list.append(createAnsweredSummary(item));
+    else if (item.status === 'superseded' || item.status === 'cancelled') {
+      this.list.append(createCancelledNotice(item));
+    } else {
+      const latest = planModeManager.getLatestPendingQuestionId(this.chat) === item.id;
+      this.list.append(planModeManager.renderAskQuestion(item, latest));
+    }
+  }
+}

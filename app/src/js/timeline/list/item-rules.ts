@@ -1,0 +1,109 @@
+/** What the items of a timeline count as when it is drawn. */
+import type { ReplyItem, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
+import { isVagueActivityStatusText } from '../activity/activity-kinds.ts';
+import { getThinkingStatusHeadline } from '../reasoning/headline.ts';
+import { isReplyItem, looksLikeSteer, opensTurn, type Timeline } from '../turns/turns.ts';
+import { PLAN_MODE_STATUS_TEXTS } from './constants.ts';
+
+export function isPlanModeStatus(content: unknown): boolean {
+  return typeof content === 'string' && PLAN_MODE_STATUS_TEXTS.has(content.trim());
+}
+
+/** An answer in words: it can carry its turn's footer and be copied. */
+export function isFooterReplyItem(item: TimelineItem): item is ReplyItem {
+  return isReplyItem(item) && typeof item.content === 'string' && !isPlanModeStatus(item.content);
+}
+
+/** Only with a command or a target does an activity say anything once it is over. */
+export function namesActivity(item: StatusItem): boolean {
+  return Boolean(item.command) || !isVagueActivityStatusText(item.text);
+}
+
+/** Concrete work, which a rule sets apart from the answer that follows. */
+export function isTurnSeparatorWorkItem(item: TimelineItem): boolean {
+  if (item.type === 'status') return namesActivity(item);
+  return item.type === 'diff' || item.type === 'playtest' || item.type === 'compaction';
+}
+
+/** Whether work stands between the reply at `index` and the message before it. */
+export function shouldInsertTurnSeparatorBefore(timeline: Timeline, index: number): boolean {
+  for (let before = index - 1; before >= 0; before -= 1) {
+    const item = timeline[before];
+    if (!item || item.type === 'user') return false;
+    if (isTurnSeparatorWorkItem(item)) return true;
+    if (isReplyItem(item) && !isPlanModeStatus(item.content)) return false;
+  }
+  return false;
+}
+
+export function countUserMessagesBeforeIndex(timeline: Timeline, endIndex: number): number {
+  let messages = 0;
+  for (let index = 0; index < endIndex; index += 1) if (timeline[index]?.type === 'user') messages += 1;
+  return messages;
+}
+
+/** The one activity row that may spin while the chat's turn runs. */
+export function findLastUnfinalizedStatusId(
+  timeline: Timeline,
+  { hideThinking = false } = {},
+): string | null {
+  for (let index = timeline.length - 1; index >= 0; index -= 1) {
+    const item = timeline[index];
+    if (!item || opensTurn(item)) return null;
+    if (item.type !== 'status' || item.finalized || !namesActivity(item)) continue;
+    if (!(hideThinking && item.thinkingHeadline)) return item.id;
+  }
+  return null;
+}
+
+const CONTENT_TYPES: ReadonlySet<TimelineItem['type']> = new Set([
+  'user',
+  'assistant',
+  'emit',
+  'diff',
+  'compaction',
+  'plan_enter',
+  'ask_question',
+  'raw_html',
+  'image',
+  'render_gallery',
+  'vfx_sheet',
+] as const);
+
+/** Until a chat holds such an item it welcomes its user. */
+export function isContent(item: TimelineItem): boolean {
+  return item.type === 'plan_review' ? item.status !== 'thread_started' : CONTENT_TYPES.has(item.type);
+}
+
+/** The running turn goes back past every steer, also past one that opened a turn. */
+export function findLiveStart(timeline: Timeline): number {
+  const prompt = timeline.findLastIndex((item) => item.type === 'user' && !looksLikeSteer(item));
+  if (prompt >= 0) return prompt;
+  return Math.max(
+    0,
+    timeline.findIndex((item) => item.type === 'user'),
+  );
+}
+
+/** The reasoning items whose headline an activity row shows in their place. */
+export class HeadlineRows {
+  private readonly shown = new Set<string>();
+
+  constructor(timeline: Timeline) {
+    for (const item of timeline) {
+      if (item.type === 'status' && item.thinkingItemId) {
+        this.shown.add(headlineKey(item.thinkingItemId, item.thinkingHeadline));
+      }
+    }
+  }
+
+  thinkingHasHeadlineStatus(item: ThinkingItem): boolean {
+    if (this.shown.size === 0) return false;
+    const headline = getThinkingStatusHeadline(item);
+    return headline !== null && this.shown.has(headlineKey(item.id, headline));
+  }
+}
+
+function headlineKey(itemId: string, headline = ''): string {
+  return `${itemId}\n${headline}`;
+}

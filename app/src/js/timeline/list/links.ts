@@ -1,0 +1,59 @@
+/** What a click on a link of a message does. The page itself never goes anywhere. */
+import type { Hub } from '../../core/hub.ts';
+import { shellBridge } from '../../core/platform.ts';
+
+const KNOWN_SCHEME = /^(?:data|file|https?):/i;
+const WEB_ADDRESS = /^https?:\/\//i;
+const PREVIEWABLE_IMAGE = /\.(?:png|jpe?g|gif|webp|bmp|svg)$/i;
+
+/** Agents name pictures by their paths; those become `file:` addresses. */
+export function normalizeMessageLinkHref(href: unknown): string {
+  const address = typeof href === 'string' ? href.trim() : '';
+  if (!address || KNOWN_SCHEME.test(address)) return address;
+  const path = address.replaceAll('\\', '/');
+  if (/^[a-z]:\//i.test(path)) return `file:///${encodePath(path)}`;
+  return /^(?:\/|\\\\)/.test(address) ? `file://${encodePath(path)}` : address;
+}
+
+/** Markdown has encoded the path already, but for what marks a query or a fragment elsewhere. */
+function encodePath(path: string): string {
+  const plain = path.replace(/(?:%[0-9a-f]{2})+/gi, decode);
+  // Half a character pair can't be encoded.
+  const whole = plain.replace(/\p{Surrogate}/gu, '\uFFFD');
+  return encodeURI(whole).replace(/[?#]/g, encodeURIComponent);
+}
+
+function decode(sequence: string): string {
+  try {
+    return decodeURIComponent(sequence);
+  } catch {
+    // The name has percent signs of its own.
+    return sequence;
+  }
+}
+
+export function isPreviewableImageLink(href: unknown): boolean {
+  if (typeof href !== 'string') return false;
+  const address = href.split('#', 1)[0]?.split('?', 1)[0] ?? '';
+  return PREVIEWABLE_IMAGE.test(address.trim());
+}
+
+export function enhanceMessageLinks(app: Hub, element: ParentNode): void {
+  for (const link of element.querySelectorAll<HTMLAnchorElement>('a[href]')) {
+    const address = normalizeMessageLinkHref(link.getAttribute('href'));
+    if (!address) continue;
+    link.href = address;
+    link.target = '_blank';
+    link.rel = 'noopener noreferrer';
+    link.addEventListener('click', (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      openLink(app, address, link.textContent.trim());
+    });
+  }
+}
+
+function openLink(app: Hub, address: string, label: string): void {
+  if (isPreviewableImageLink(address)) app.openImagePreview(address, label || 'Image preview');
+  else if (WEB_ADDRESS.test(address)) void shellBridge()?.openExternal?.(address);
+}

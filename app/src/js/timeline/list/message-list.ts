@@ -1,0 +1,22 @@
+/** The list that the chat on screen is drawn in. */
+import type { Hub } from '../../core/hub.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { findById } from '../../ui/dom.ts';
+
+export const messageList = (): HTMLElement | null => findById('messages');
+
+export const isOnScreen = (app: Hub, chatId: string): boolean => app.store.get('activeChatId') === chatId;
+
+/** Ids come from stored chats, and may hold anything. */
+export function findTagged(list: HTMLElement, attribute: string, id: string): HTMLElement | null {
+  return list.querySelector<HTMLElement>(`[${attribute}="${CSS.escape(id)}"]`);
+}
+
+/** What a running turn adds. A reader further up isn't moved. */
+export function appendLive(app: Hub, element: HTMLElement): void {
+  const list = messageList();
+  if (!list) return;
+  list.append(element);
+  scrollChatMessagesToEnd();
+  app.messageRenderer.enforceLiveMountedItemCap();
+}

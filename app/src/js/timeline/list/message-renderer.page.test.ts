@@ -1,0 +1,363 @@
+/** The chat on screen, from the operations that frames call to what the user sees. */
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Chat, TimelineItem } from '../../core/records.ts';
+import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
+import { scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
+import { el } from '../../ui/dom.ts';
+import { StatusManager } from '../activity/status-manager.ts';
+import { DiffPreview } from '../diffs/diff-preview.ts';
+import { MessageRenderer } from './message-renderer.ts';
+
+vi.mock('../../setup/sign-in/api-validation.ts', () => ({ resolveEdgeUrlForApiKey: () => '' }));
+
+let hub: TestHub;
+let chat: Chat;
+let other: Chat;
+let list: HTMLElement;
+let scroller: HTMLElement;
+
+beforeAll(async () => {
+  const href = new URL('../../../css/index.css', import.meta.url).href;
+  await new Promise((loaded) => {
+    document.head.append(el('link', { rel: 'stylesheet', href, on: { load: loaded } }));
+  });
+});
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  list = el('div', { id: 'messages', class: 'messages' });
+  scroller = el(
+    'div',
+    { id: 'chat-messages-scroll', class: 'chat-scroll', style: { height: '600px' } },
+    list,
+  );
+  document.body.append(scroller, el('section', { id: 'chat-welcome' }));
+  chat = createTestChat({ id: 'a' });
+  other = createTestChat({ id: 'b' });
+  hub = createTestHub({ chats: [chat, other] });
+  hub.statusManager = new StatusManager(hub);
+  hub.messageRenderer = new MessageRenderer(hub);
+  hub.diffPreview = new DiffPreview(hub);
+});
+
+afterEach(() => {
+  // A turn that went on would put its "Working" row into the next test's list.
+  for (const { id } of [chat, other]) hub.stopProcessingChat(id);
+  document.body.replaceChildren();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const frames = async (count = 2) => {
+  for (let frame = 0; frame < count; frame += 1) await new Promise(requestAnimationFrame);
+};
+
+/** What a user reads, but for the rows under the messages: a line for each element of the list. */
+const lines = () =>
+  [...list.children].map((element) => element.querySelector('.message-content')?.textContent.trim() ?? '');
+
+function startTurn(prompt: string): void {
+  hub.addToTimeline({ type: 'user', content: prompt }, chat);
+  hub.startProcessingChat(chat.id);
+  hub.beginTurnActionCost(chat.id);
+  hub.renderMessages();
+  hub.showStatus('Thinking');
+}
+
+function endTurn(): void {
+  hub.hideStatus();
+  hub.messageRenderer.finalizeThinkingInChat(chat.id);
+  hub.stopProcessingChat(chat.id);
+  hub.syncLatestTurnActionCost(chat.id, 65_000);
+  hub.messageRenderer.collapseFinishedTurn(chat.id);
+}
+
+test('a turn unfolds as rows, a card and replies, and folds behind its answer', () => {
+  startTurn('Fix <b>it</b>');
+  expect(lines()).toEqual(['Fix it', 'Thinking']);
+  hub.showStatus('Searching', 'Respawn');
+  hub.showStatus('Reading L1-9', 'game.Pads');
+  expect(list.querySelectorAll('.search-group-body > .message-status')).toHaveLength(2);
+  hub.addAgentTextMessage('I found it.', chat);
+  hub.hideStatus();
+  hub.showStatus('Editing', 'game.Pads');
+  const diff = { path: 'game.Pads', chatMessageIndex: 0, originalContent: '', editedContent: 'x' };
+  const frame = { ...diff, diff: [{ type: 'added', lineNum: 1, content: 'x' }] };
+  hub.showDiffPreviewToChat(frame, chat, true);
+  hub.showDiffPreviewToChat(frame, chat, true);
+  expect(list.lastElementChild?.classList).toContain('status-active');
+  hub.addTurnActionCost(chat.id, 1.25);
+  hub.addAgentTextMessage('Done.', chat);
+  expect(list.querySelectorAll('.message-action-row')).toHaveLength(1);
+  endTurn();
+
+  const types = chat.timeline?.map((item) => (item.type === 'status' ? item.text : item.type));
+  expect(types?.slice(2)).toEqual([
+    'Searched Respawn',
+    'Read L1-9 game.Pads',
+    'assistant',
+    'Edited game.Pads',
+    'diff',
+    'assistant',
+  ]);
+  expect(types?.[1]).toMatch(/^Thought for \d+ms$/);
+  expect(chat.diffs).toHaveLength(1);
+  expect(list.querySelector('.turn-work .inline-diff')).not.toBeNull();
+  expect(list.lastElementChild?.textContent).toContain('Done.');
+  expect(list.lastElementChild?.textContent).toMatch(/1[.,]25 .* used · 1m5s$/);
+
+  hub.renderMessages();
+  expect(list.querySelector('.inline-diff')).toBeNull();
+  list.querySelector<HTMLElement>('.turn-work-header')?.click();
+  expect(list.querySelectorAll('.turn-work.expanded .inline-diff')).toHaveLength(1);
+});
+
+test('a vague step is seen while it runs, and leaves nothing', () => {
+  startTurn('Go');
+  hub.showStatus('Reading scripts');
+  expect(lines().at(-1)).toContain('Reading scripts');
+  hub.showStatus('Editing', '/tmp/x/scratch.lua');
+  hub.showStatus('Editing', 'game.A');
+  hub.showStatus('Editing', 'game.B');
+  expect(lines().filter((line) => line.startsWith('Editing'))).toHaveLength(1);
+  hub.hideStatus();
+  expect(lines().slice(-1)).toEqual(['Edited game.B']);
+  expect(chat.timeline?.filter(({ type }) => type === 'status')).toHaveLength(2);
+});
+
+test('a turn that has gone silent shows that it works on, and its next step takes the row over', () => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  startTurn('Go');
+  hub.hideStatus();
+  hub.statusManager.noteStreamActivity(chat.id);
+  vi.advanceTimersByTime(4999);
+  expect(list.querySelector('.status-active')).toBeNull();
+  vi.advanceTimersByTime(1);
+  expect(lines().at(-1)).toBe('Working');
+  hub.showStatus('Working');
+  vi.advanceTimersByTime(2000);
+  hub.hideStatus();
+  expect(chat.timeline?.at(-1)).toMatchObject({ text: 'Worked for 7s', finalized: true });
+});
+
+test('a thought is a headline until it says more, and calm while it changes', () => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  startTurn('Go');
+  const think = (text: string, completed = false) =>
+    hub.messageRenderer.upsertThinkingInChat(chat.id, { itemId: 'r', summaryIndex: 0, text, completed });
+  const headline = () =>
+    list.querySelector('.status-thinking-headline .status-detail:not(.flip-out)')?.textContent;
+  think('**Looking**');
+  expect(headline()).toBe('Looking');
+  vi.advanceTimersByTime(100);
+  think('**Looking at**');
+  think('**Looking at pads**');
+  expect(headline()).toBe('Looking');
+  vi.advanceTimersByTime(140);
+  expect(headline()).toBe('Looking at pads');
+  expect(list.querySelector('.message-thinking')).toBeNull();
+
+  think('**Looking at pads**\n\nThey <i>reset</i>.', true);
+  expect(list.querySelector('.status-thinking-headline')).toBeNull();
+  expect(list.querySelector('.message-thinking')?.textContent).toContain('They <i>reset</i>.');
+  expect(chat.timeline?.map(({ type }) => type)).toEqual(['user', 'thinking']);
+});
+
+test('what happens in another chat shows when it is opened', () => {
+  hub.startProcessingChat(other.id);
+  hub.statusManager.saveToChat(other.id, 'Searching', 'a');
+  hub.statusManager.saveToChat(other.id, 'Searching', 'b');
+  hub.statusManager.saveToChat(other.id, 'Reading scripts');
+  hub.statusManager.saveToChat(other.id, 'Running', 'command', 'print(1)');
+  hub.statusManager.attachCommandOutput(other.id, 'print(1)', '1 <b>');
+  expect(lines()).toEqual([]);
+  hub.store.setActiveChat(other.id);
+  hub.renderMessages();
+  expect(list.querySelectorAll('.status-active')).toHaveLength(1);
+  expect(list.querySelector('.status-command-output-text')?.textContent).toBe('1 <b>');
+  hub.addAgentTextMessage('For the first chat', chat);
+  expect(list.textContent).not.toContain('For the first chat');
+  hub.statusManager.finalizeInChat(other.id);
+  expect(other.timeline?.map((item) => item.type === 'status' && item.text)).toEqual([
+    'Searched a',
+    'Searched b',
+    'Ran command',
+  ]);
+});
+
+test('a late charge reaches the turn that it belongs to', () => {
+  const reply = (content: string, actionCost: number) =>
+    hub.addToTimeline({ type: 'assistant', content, actionCost, actionCostLabel: 'Credits' }, chat);
+  hub.addToTimeline({ type: 'user', content: '1' }, chat);
+  reply('one', 1);
+  hub.addToTimeline({ type: 'user', content: '2' }, chat);
+  reply('two', 5);
+  hub.renderMessages();
+  const meta = { actionCostLabel: 'Quorvex Credits', actionCostBalanceType: 'x', useQuorvexCredits: true };
+  expect(hub.messageRenderer.addCompletedTurnActionCost(chat.id, 1, 0.5, meta)).toBe(true);
+  expect(hub.messageRenderer.addCompletedTurnActionCost(chat.id, 3, 0.5, meta)).toBe(false);
+  expect([...list.querySelectorAll('.message-action-meta')].map(({ textContent }) => textContent)).toEqual([
+    expect.stringMatching(/^1[.,]5 Quorvex Credits used$/),
+    '5 Credits used',
+  ]);
+});
+
+function fill(count: number): void {
+  chat.timeline = Array.from({ length: count }, (_, index): TimelineItem => {
+    const content = `Message ${index}`;
+    return { type: index % 2 ? 'assistant' : 'user', id: `m${index}`, timestamp: 1, content };
+  });
+}
+
+test('a long chat opens at its end and brings in older messages without moving what is read', async () => {
+  fill(300);
+  hub.renderMessages();
+  await frames();
+  expect(list.firstElementChild?.textContent).toBe('Scroll up to load earlier messages');
+  expect(list.querySelector('.user')).toHaveProperty('dataset.messageIndex', '140');
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+  scroller.style.height = '300px';
+  await frames(3);
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+
+  scroller.scrollTop = 90;
+  const read = list.children[3];
+  const text = read?.textContent;
+  const top = read?.getBoundingClientRect().top;
+  await frames(3);
+  const same = [...list.children].find((element) => element.textContent === text);
+  expect(list.querySelector('.user')).toHaveProperty('dataset.messageIndex', '100');
+  expect(same?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, 0);
+});
+
+test('a picture that takes its height late leaves the chat at its end', async () => {
+  fill(30);
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"/>';
+  hub.addToTimeline(
+    { type: 'user', content: '[Image attached]', images: [{ mime_type: 'image/svg+xml', data: btoa(svg) }] },
+    chat,
+  );
+  hub.renderMessages();
+  await vi.waitFor(() => expect(list.querySelector('img')?.height).toBeGreaterThan(100));
+  await frames();
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+  expect(lines().at(-1)).toBe('');
+});
+
+test('a list that draws to little fills the view', async () => {
+  fill(40);
+  const row = (index: number): TimelineItem => {
+    const text = 'Reading scripts';
+    return { type: 'status', id: `s${index}`, timestamp: 1, text, finalized: true };
+  };
+  chat.timeline?.push(...Array.from({ length: 60 }, (_, index) => row(index)));
+  hub.renderMessages();
+  await frames(4);
+  expect(list.querySelectorAll('.user')).toHaveLength(20);
+});
+
+test('a long turn keeps 200 elements while its end is read, and none go above a reader', async () => {
+  fill(10);
+  hub.renderMessages();
+  const say = (count: number) => {
+    for (let index = 0; index < count; index += 1) hub.addAgentTextMessage(`Note ${index}`, chat);
+  };
+  say(250);
+  expect(list.childElementCount).toBe(201);
+  expect(list.firstElementChild?.className).toContain('timeline-chunk-loader');
+  hub.messageRenderer.render({ scrollToBottom: false });
+  expect(list.querySelectorAll('.assistant:not(.timeline-chunk-loader)')).toHaveLength(200);
+
+  scrollChatMessagesToEndNow();
+  for (let round = 0; round < 10; round += 1) {
+    say(5);
+    await frames(1);
+  }
+  await frames();
+  expect(list.childElementCount).toBe(201);
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+
+  scroller.scrollTop = 2000;
+  await frames();
+  say(10);
+  expect(list.childElementCount).toBe(211);
+});
+
+test('an error shows its text as text, and only links to a status page that we know', () => {
+  const note = { noteMessage: 'Check', noteLink: { href: 'https://evil.example/', label: 'x' } };
+  hub.addErrorMessageToChat('<img src=x onerror=alert(1)>', chat, true, note);
+  expect(lines()).toEqual(['<img src=x onerror=alert(1)>[Note from Quorvex] Check']);
+  expect(list.querySelector('a, img')).toBeNull();
+  const statusPage = { href: 'https://status.openai.com/', label: 'OpenAI status' };
+  hub.addErrorMessageToChat('b', chat, false, { noteMessage: 'Check', noteLink: statusPage });
+  hub.renderMessages();
+  expect(list.querySelector('a')?.textContent).toBe('OpenAI status');
+  // An error alone isn't a conversation yet.
+  expect(document.getElementById('chat-welcome')?.className).toBe('');
+  hub.addAgentTextMessage('Hello', chat);
+  expect(document.getElementById('chat-welcome')?.className).toBe('fade-out');
+});
+
+test.each([
+  ['elements', '<img src=x onerror="globalThis.ran = 1"><script>globalThis.ran = 1</script><b>text</b>'],
+  ['attributes', `x" onmouseover="globalThis.ran = 1" '><svg onload="globalThis.ran = 1">`],
+  [
+    'addresses',
+    '[a](javascript:globalThis.ran=1) ![b](javascript:globalThis.ran=1) <javascript:globalThis.ran=1>',
+  ],
+  ['half a character', 'a \uD83D b \uDE00 c \u0000 \u202E'],
+  ['a megabyte on one line', 'x'.repeat(1_000_000)],
+])('%s from outside neither run nor break the chat', async (_, text) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  startTurn(text);
+  hub.showStatus('Searching', `"${text}" in game.${text}`);
+  hub.showStatus(text, text, text);
+  hub.statusManager.attachCommandOutput(chat.id, text, text);
+  const thought = { itemId: 'r', summaryIndex: 0, text, completed: true };
+  hub.messageRenderer.upsertThinkingInChat(chat.id, thought);
+  const script = { path: text, fileName: text, scriptType: text, chatMessageIndex: 0, messageId: text };
+  const diff = [{ type: 'added', lineNum: 1, content: text }];
+  hub.showDiffPreviewToChat({ ...script, originalContent: '', editedContent: text, diff }, chat, true);
+  const item = { id: text, timestamp: 1 };
+  const notes: TimelineItem[] = [
+    { ...item, type: 'raw_html', subtype: text, text },
+    { ...item, type: 'raw_html', subtype: text, text: '', html: text.slice(0, 1000) },
+    { ...item, type: 'image', path: text, caption: text.slice(0, 200), source: 'studio' },
+  ];
+  chat.timeline?.push(...notes);
+  hub.addErrorMessageToChat(text, chat, true, { noteTitle: text, noteMessage: text });
+  hub.addAgentTextMessage(text, chat);
+  endTurn();
+  list.querySelector<HTMLElement>('.turn-work-header')?.click();
+  for (const part of list.querySelectorAll<HTMLElement>('.turn-work-body button, .status-command, a'))
+    part.click();
+  await frames();
+
+  expect(Reflect.get(globalThis, 'ran')).toBeUndefined();
+  const attributes = [...list.querySelectorAll('*')].flatMap((element) => [...element.attributes]);
+  expect(attributes.filter(({ name }) => name.startsWith('on'))).toEqual([]);
+  expect(attributes.filter(({ value }) => /^\s*javascript:/i.test(value))).toEqual([]);
+  hub.addAgentTextMessage('Still here', chat);
+  expect(lines().at(-1)).toBe('Still here');
+  expect(
+    list.querySelectorAll('.user, .inline-diff, .error-card, .chat-image, .raw-html-entry'),
+  ).toHaveLength(6);
+});
+
+test('a damaged item leaves the others, and an unreadable chat says why it is empty', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  fill(2);
+  const damaged = { type: 'diff', id: 'd', timestamp: 1, content: '{' };
+  chat.timeline?.unshift({ type: 'status', id: 's' } as TimelineItem, damaged as TimelineItem);
+  hub.renderMessages();
+  expect(lines().slice(-2)).toEqual(['Message 0', 'Message 1']);
+  Object.assign(other, {
+    timeline: null,
+    _storageState: 'error',
+    _storageError: 'Chat data could not be read.',
+  });
+  hub.store.setActiveChat(other.id);
+  hub.renderMessages();
+  expect(lines()).toEqual(['Chat data could not be read.']);
+  expect(other.timeline).toBeNull();
+});

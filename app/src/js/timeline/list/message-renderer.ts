@@ -1,0 +1,193 @@
+import type {
+  ErrorCardOptions,
+  MessageRendererApi,
+  RenderOptions,
+  ThinkingUpdate,
+} from '../../core/contracts/timeline.ts';
+import type { Hub } from '../../core/hub.ts';
+import type {
+  Chat,
+  ContextWindowUsage,
+  ImageItem,
+  NewTimelineItem,
+  RawHtmlItem,
+  TimelineItem,
+  TurnCostMeta,
+} from '../../core/records.ts';
+import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
+import { createFallbackProcessingStatusElement } from '../activity/status-element.ts';
+import { addErrorMessageToChat } from '../error-cards/error-card.ts';
+import { installTurnWorkToggle } from '../folds/turn-work.ts';
+import * as compaction from '../reasoning/compaction.ts';
+import * as reasoning from '../reasoning/reasoning.ts';
+import { installThinkingToggle } from '../reasoning/thinking-block.ts';
+import { getCurrentActionCostMeta } from '../turns/footers.ts';
+import * as turnCosts from '../turns/turn-costs.ts';
+import { appendLiveReply } from './bubbles.ts';
+import { renderTimeline } from './full-render.ts';
+import { appendLive, isOnScreen } from './message-list.ts';
+import { createChatImageElement, createRawHtmlElement } from './pictures-and-notes.ts';
+import { renderStorageSaveStatus } from './storage-banner.ts';
+import { TimelineWindow } from './timeline-window.ts';
+import { addReply, addToTimeline, ensureTimelineForChat, readEmitText } from './timeline-writer.ts';
+import { fadeOutChatWelcome, updateChatWelcome } from './welcome.ts';
+
+/** Writes the items of a chat's timeline, and draws the chat on screen. */
+export class MessageRenderer implements MessageRendererApi {
+  private readonly window: TimelineWindow;
+
+  constructor(private readonly app: Hub) {
+    this.window = new TimelineWindow(app);
+    installTurnWorkToggle();
+    installThinkingToggle(app);
+  }
+
+  render(options: RenderOptions = {}): void {
+    this.renderStorageSaveStatus();
+    renderTimeline(this.app, this.window, options);
+  }
+
+  /** Folds the work of a turn that has just ended. */
+  collapseFinishedTurn(chatId: string): void {
+    if (!isOnScreen(this.app, chatId)) return;
+    this.render({ scrollToBottom: isChatScrollPinnedToBottom(), animateFoldClosing: true });
+  }
+
+  enforceLiveMountedItemCap(): void {
+    this.window.enforceLiveMountedItemCap();
+  }
+
+  updateChatWelcome(show: boolean): void {
+    updateChatWelcome(show);
+  }
+
+  renderStorageSaveStatus(): void {
+    renderStorageSaveStatus(this.app);
+  }
+
+  // ---- items
+
+  ensureTimeline(): void {
+    const chat = this.app.store.getActiveChat();
+    if (chat) ensureTimelineForChat(chat);
+  }
+
+  ensureTimelineForChat(chat: Chat): void {
+    ensureTimelineForChat(chat);
+  }
+
+  addToTimeline(
+    item: NewTimelineItem,
+    chat: Chat | null = this.app.store.getActiveChat(),
+  ): TimelineItem | null {
+    return addToTimeline(this.app, item, chat);
+  }
+
+  findTimelineIndexOfUserMessage(n: number): number {
+    let messages = 0;
+    const timeline = this.app.store.getActiveChat()?.timeline ?? [];
+    return timeline.findIndex((item) => item.type === 'user' && messages++ === n);
+  }
+
+  // ---- replies and errors
+
+  addAgentTextMessage(content: string, chat: Chat | null): void {
+    const item = chat && addReply(this.app, 'assistant', content, chat);
+    if (item && isOnScreen(this.app, chat.id)) appendLiveReply(this.app, item);
+  }
+
+  addEmitMessageToChat(content: unknown, chat: Chat | null): void {
+    const item = chat && addReply(this.app, 'emit', readEmitText(content), chat);
+    if (item && isOnScreen(this.app, chat.id)) appendLiveReply(this.app, item);
+  }
+
+  addAssistantMessage(content: string): void {
+    const chat = this.app.store.getActiveChat();
+    const item = chat && addReply(this.app, 'assistant', content, chat);
+    if (item) appendLiveReply(this.app, item, { fadeIn: true });
+  }
+
+  addErrorMessage(error: string): void {
+    this.addErrorMessageToChat(error, this.app.store.getActiveChat(), true);
+  }
+
+  addErrorMessageToChat(
+    error: string,
+    chat: Chat | null,
+    updateView = false,
+    options: ErrorCardOptions = {},
+  ): void {
+    addErrorMessageToChat(this.app, error, chat, updateView, options);
+  }
+
+  refreshClaudeFreshSessionButtons(): void {
+    // Error cards have no such button yet.
+  }
+
+  // ---- rows that change in place
+
+  beginCompactionInChat(chatId: string): void {
+    compaction.beginCompaction(this.app, chatId);
+  }
+
+  updateCompactionProgressInChat(chatId: string, usage: ContextWindowUsage): boolean {
+    return compaction.updateCompactionProgress(this.app, chatId, usage);
+  }
+
+  finalizeCompactionInChat(chatId: string): boolean {
+    return compaction.finalizeCompaction(this.app, chatId);
+  }
+
+  upsertThinkingInChat(chatId: string, update: ThinkingUpdate): boolean {
+    return reasoning.upsertThinking(this.app, chatId, update);
+  }
+
+  finalizeThinkingInChat(chatId: string): boolean {
+    return reasoning.finalizeThinking(this.app, chatId);
+  }
+
+  hasStreamingThinking(chatId: string): boolean {
+    return reasoning.hasStreamingThinking(this.app, chatId);
+  }
+
+  removeThinkingBlockElement(itemId: string, chatId: string): void {
+    reasoning.removeThinkingBlock(this.app, itemId, chatId);
+  }
+
+  createFallbackProcessingStatusElement(chatId: string): HTMLElement {
+    return createFallbackProcessingStatusElement(this.app, chatId);
+  }
+
+  appendRawHtmlElement(item: RawHtmlItem): void {
+    fadeOutChatWelcome();
+    appendLive(this.app, createRawHtmlElement(item));
+  }
+
+  appendChatImageElement(item: ImageItem): void {
+    fadeOutChatWelcome();
+    appendLive(this.app, createChatImageElement(this.app, item));
+  }
+
+  // The cards of galleries and effect sheets are still to come; their items wait in the timeline.
+  syncRenderGalleryElement(): void {}
+  syncVfxSheetElement(): void {}
+
+  // ---- what turns cost
+
+  getCurrentActionCostMeta(chatId?: string): TurnCostMeta {
+    return getCurrentActionCostMeta(this.app, chatId);
+  }
+
+  syncLatestTurnActionCost(chatId: string, durationMs: number | null = null): void {
+    turnCosts.syncLatestTurnActionCost(this.app, chatId, durationMs);
+  }
+
+  addCompletedTurnActionCost(
+    chatId: string,
+    messageIndex: number,
+    delta: number,
+    meta: TurnCostMeta,
+  ): boolean {
+    return turnCosts.addCompletedTurnActionCost(this.app, chatId, messageIndex, delta, meta);
+  }
+}

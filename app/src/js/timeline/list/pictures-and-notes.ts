@@ -1,0 +1,68 @@
+/** Pictures, notes and answered questions of a timeline. */
+import type { Hub } from '../../core/hub.ts';
+import type { AskQuestionItem, ImageItem, RawHtmlItem } from '../../core/records.ts';
+import { el, fromMarkup } from '../../ui/dom.ts';
+import { sanitizedFragment } from '../../ui/sanitize.ts';
+import { formatPlainText } from '../message-formatter.ts';
+
+export function createChatImageElement(app: Hub, item: ImageItem): HTMLElement {
+  const source = app.normalizeLocalPreviewSrc(item.path);
+  const caption = (item.caption ?? '').trim();
+  const label = item.source === 'blender' ? 'Blender render' : 'Studio screenshot';
+  const alt = caption ? `${label}: ${caption}` : label;
+  return el(
+    'figure',
+    { class: 'message assistant chat-image-entry', dataset: { timelineItemId: item.id } },
+    el(
+      'button',
+      {
+        class: 'chat-image',
+        type: 'button',
+        attrs: { 'aria-label': `Open ${alt}` },
+        on: {
+          click(event) {
+            event.stopPropagation();
+            app.openImagePreview(source, alt);
+          },
+        },
+      },
+      el('img', { src: source, alt, loading: 'lazy' }),
+    ),
+    caption && el('figcaption', { class: 'chat-image-caption' }, caption),
+  );
+}
+
+export function createRawHtmlElement(item: RawHtmlItem): HTMLElement {
+  const subtype = (item.subtype ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]/g, '');
+  const hasMarkup = typeof item.html === 'string' && item.html.trim() !== '';
+  return el(
+    'div',
+    { class: 'message assistant raw-html-entry', dataset: { timelineItemId: item.id } },
+    el(
+      'div',
+      { class: `message-content raw-html-content ${subtype && `raw-html-${subtype}`}`.trim() },
+      hasMarkup ? sanitizedFragment(item.html ?? '') : fromMarkup(formatPlainText(String(item.text ?? ''))),
+    ),
+  );
+}
+
+export function createAnsweredSummary(item: AskQuestionItem): HTMLElement {
+  const pairs = (item.questions ?? []).map(({ header, question }) => {
+    const answer = Object.hasOwn(item.answers ?? {}, question) ? item.answers[question] : '';
+    return el(
+      'div',
+      { class: 'qw-answered-pair' },
+      el('span', { class: 'qw-answered-q' }, `${header || 'Q'}:`),
+      el('span', { class: 'qw-answered-a' }, `${question} → ${answer || '(no answer)'}`),
+    );
+  });
+  return el('div', { class: 'qw-answered-summary', dataset: { timelineItemId: item.id } }, pairs);
+}
+
+/** Of questions that nobody will answer any more. */
+export function createCancelledNotice(item: AskQuestionItem): HTMLElement {
+  return el('div', { class: 'qw-cancelled-notice' }, `Questions ${item.status}`);
+}

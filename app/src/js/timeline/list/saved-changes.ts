@@ -1,0 +1,12 @@
+import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from './message-list.ts';
+
+/**
+ * After items were changed in place or taken out: the queue of new items can't tell, so the whole chat is written. Draws
+ * only what is on screen.
+ */
+export function saveChangedChat(app: Hub, chatId: string, draw?: () => void): void {
+  app.projectManager.markChatForFullUpdate(chatId);
+  app.saveChats();
+  if (draw && isOnScreen(app, chatId)) draw();
+}

@@ -1,0 +1,185 @@
+/**
+ * Which part of each timeline is drawn: from a start index to its end. The start moves back as the user scrolls up, and
+ * forward while a long turn adds more.
+ */
+import type { Hub } from '../../core/hub.ts';
+import type { TimelineItem } from '../../core/records.ts';
+import {
+  getChatMessagesScroller,
+  isChatScrollPinnedToBottom,
+  scrollChatMessagesToEnd,
+} from '../../ui/chat-scroll.ts';
+import { el } from '../../ui/dom.ts';
+import {
+  TIMELINE_INITIAL_CHUNK_SIZE,
+  TIMELINE_LIVE_MOUNTED_CAP,
+  TIMELINE_LOAD_CHUNK_SIZE,
+  TIMELINE_LOAD_TRIGGER_PX,
+  TIMELINE_TAGGED_SELECTOR,
+} from './constants.ts';
+import { messageList } from './message-list.ts';
+
+/** A stored start that no longer fits the timeline gives way to the newest items. */
+export function getTimelineStartIndex(stored: number | undefined, length: number): number {
+  const fits = stored !== undefined && Number.isInteger(stored) && stored >= 0 && stored <= length;
+  return fits ? stored : Math.max(0, length - TIMELINE_INITIAL_CHUNK_SIZE);
+}
+
+export class TimelineWindow {
+  private readonly timelineStartByChat = new Map<string, number>();
+  private lastRenderedChatId: string | null = null;
+  private messagesScrollEl: HTMLElement | null = null;
+  private sizeObserver: ResizeObserver | null = null;
+  private fillViewportPending = false;
+
+  constructor(private readonly app: Hub) {}
+
+  /** For a full render. A chat that wasn't on screen before begins with its newest items. */
+  open(chatId: string, length: number, reset: boolean): number {
+    const isOther = chatId !== this.lastRenderedChatId;
+    this.lastRenderedChatId = chatId;
+    const start = getTimelineStartIndex(
+      isOther || reset ? undefined : this.timelineStartByChat.get(chatId),
+      length,
+    );
+    this.timelineStartByChat.set(chatId, start);
+    return start;
+  }
+
+  /** Listens to the scroll box that the page has now. */
+  attachMessagesScrollHandler(): void {
+    const scroller = getChatMessagesScroller();
+    if (!scroller || scroller === this.messagesScrollEl) return;
+    this.messagesScrollEl?.removeEventListener('scroll', this.handleMessagesScroll);
+    this.messagesScrollEl?.removeEventListener('wheel', this.handleMessagesWheel);
+    this.messagesScrollEl?.removeEventListener('load', this.followLoadedPicture, { capture: true });
+    this.sizeObserver?.disconnect();
+    this.messagesScrollEl = scroller;
+    scroller.addEventListener('scroll', this.handleMessagesScroll, { passive: true });
+    scroller.addEventListener('wheel', this.handleMessagesWheel, { passive: true });
+    scroller.addEventListener('load', this.followLoadedPicture, { capture: true });
+    this.sizeObserver = new ResizeObserver(() => {
+      // A smaller window must not hide the end from who reads it.
+      scrollChatMessagesToEnd();
+      // The view may have been hidden, or has grown.
+      this.scheduleFillViewport();
+    });
+    this.sizeObserver.observe(scroller);
+  }
+
+  /** Loads until the list overflows: many items may draw to nothing, or fold into one line. */
+  scheduleFillViewport(): void {
+    if (this.fillViewportPending) return;
+    this.fillViewportPending = true;
+    requestAnimationFrame(() => {
+      this.fillViewportPending = false;
+      const isCurrent = this.app.store.get('activeChatId') === this.lastRenderedChatId;
+      if (isCurrent && this.messagesScrollEl?.clientHeight) this.handleMessagesScroll();
+    });
+  }
+
+  createChunkLoaderElement(): HTMLElement {
+    const load = () => this.loadOlderChunk();
+    return el(
+      'div',
+      {
+        class: 'message assistant message-status timeline-chunk-loader',
+        tabIndex: 0,
+        attrs: { role: 'button' },
+        on: {
+          click: load,
+          keydown(event) {
+            if (event.key !== 'Enter' && event.key !== ' ') return;
+            event.preventDefault();
+            load();
+          },
+        },
+      },
+      'Scroll up to load earlier messages',
+    );
+  }
+
+  /** Nodes above a reader in the middle stay: removing them would move what is read. */
+  enforceLiveMountedItemCap(): void {
+    const list = messageList();
+    const timeline = this.app.store.getActiveChat()?.timeline;
+    if (!list || !timeline) return;
+    const loader = list.firstElementChild?.matches('.timeline-chunk-loader') ? list.firstElementChild : null;
+    const surplus = list.childElementCount - (loader ? 1 : 0) - TIMELINE_LIVE_MOUNTED_CAP;
+    if (surplus <= 0 || !isChatScrollPinnedToBottom()) return;
+    const elements = [...list.children].slice(loader ? 1 : 0);
+    for (const element of elements.splice(0, surplus)) element.remove();
+    // When they were higher than what came, the view moves, which looks as if the user had scrolled away from the end.
+    scrollChatMessagesToEnd({ force: true });
+    this.moveStartTo(findFirstDrawnIndex(elements, timeline, this.start), timeline.length);
+    if (!loader && this.start > 0) list.prepend(this.createChunkLoaderElement());
+  }
+
+  private get start(): number {
+    return this.timelineStartByChat.get(this.app.store.get('activeChatId') ?? '') ?? 0;
+  }
+
+  private moveStartTo(index: number, length: number): void {
+    const chatId = this.app.store.get('activeChatId');
+    const start = index >= 0 ? index : Math.max(0, length - TIMELINE_LIVE_MOUNTED_CAP);
+    if (chatId && start > this.start) this.timelineStartByChat.set(chatId, start);
+  }
+
+  /** Only now does it have its height. */
+  private readonly followLoadedPicture = (): void => scrollChatMessagesToEnd();
+
+  private readonly handleMessagesScroll = (): void => {
+    const { messagesScrollEl: scroller, start } = this;
+    if (scroller && start > 0 && scroller.scrollTop <= TIMELINE_LOAD_TRIGGER_PX) this.loadOlderChunk();
+  };
+
+  /** A box that doesn't overflow never scrolls; the wheel is then the only sign. */
+  private readonly handleMessagesWheel = (event: WheelEvent): void => {
+    const scroller = this.messagesScrollEl;
+    if (!scroller || event.deltaY >= 0 || scroller.scrollHeight > scroller.clientHeight + 1) return;
+    if (!scrollsInside(event.target, scroller)) this.handleMessagesScroll();
+  };
+
+  private loadOlderChunk(): void {
+    const { messagesScrollEl: scroller, start } = this;
+    const chat = this.app.store.getActiveChat();
+    if (!chat?.timeline || !scroller || start === 0) return;
+    const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
+    this.timelineStartByChat.set(chat.id, Math.max(0, start - TIMELINE_LOAD_CHUNK_SIZE));
+    this.app.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
+  }
+}
+
+/** Whether something between the pointer and the chat can itself scroll up. */
+function scrollsInside(target: EventTarget | null, scroller: Element): boolean {
+  let element = target instanceof Element ? target : null;
+  while (element && element !== scroller) {
+    if (element.scrollTop > 0 && element.scrollHeight > element.clientHeight) return true;
+    element = element.parentElement;
+  }
+  return false;
+}
+
+/** The item of the first element that has one in the timeline; nested rows name several. -1 without any. */
+function findFirstDrawnIndex(
+  elements: readonly Element[],
+  timeline: readonly TimelineItem[],
+  from: number,
+): number {
+  for (const element of elements) {
+    const tagged = element.matches(TIMELINE_TAGGED_SELECTOR)
+      ? [element]
+      : [...element.querySelectorAll(TIMELINE_TAGGED_SELECTOR)];
+    const ids = new Set(tagged.map(readItemId));
+    for (let index = from; index < timeline.length; index += 1) {
+      if (ids.has(timeline[index]?.id)) return index;
+    }
+  }
+  return -1;
+}
+
+function readItemId(element: Element): string | undefined {
+  if (!(element instanceof HTMLElement)) return undefined;
+  const { timelineItemId, timelineStatusId, statusId } = element.dataset;
+  return timelineItemId || timelineStatusId || statusId;
+}

@@ -1,0 +1,62 @@
+import { expect, test, vi } from 'vitest';
+import { el, fromMarkup } from '../ui/dom.ts';
+import { formatMessage, formatReasoning } from './message-formatter.ts';
+
+function draw(text: string, format = formatMessage): HTMLElement {
+  return el('div', {}, fromMarkup(format(text)));
+}
+
+test('Markdown with line breaks, tables, tasks and code in colour', () => {
+  const drawn = draw(
+    'a\nb\n\n~~c~~\n\n|x|\n|-|\n|y|\n\n- [x] done\n\n```luau\nlocal a\n```\n\n```odd"\n<b>\n```',
+  );
+  expect(drawn.querySelector('p')?.innerHTML).toBe('a<br>b');
+  expect(drawn.querySelector('td')?.textContent).toBe('y');
+  expect(drawn.querySelector('input')?.matches(':checked:disabled')).toBe(true);
+  expect(drawn.querySelector('pre .hljs-keyword')?.textContent).toBe('local');
+  expect(drawn.querySelectorAll('pre')[1]?.textContent).toBe('<b>');
+});
+
+test.each([
+  ['<script>globalThis.ran = 1</script>kept'],
+  ['<img src=x onerror="globalThis.ran = 1">kept'],
+  ['[kept](javascript:globalThis.ran=1)'],
+  ['[kept](&#106;avascript:globalThis.ran=1)'],
+  ['<a href="java\tscript:globalThis.ran=1" style="position:fixed">kept</a>'],
+  ['<iframe srcdoc="<script>parent.ran = 1</script>"></iframe>kept'],
+  ['<form action="https://x.example"><button>x</button></form>kept'],
+])('%s runs nothing', async (text) => {
+  const drawn = draw(text);
+  document.body.append(drawn);
+  drawn.querySelector('a')?.click();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  drawn.remove();
+  expect(drawn.textContent).toContain('kept');
+  expect(drawn.innerHTML).not.toMatch(/script|onerror|style|iframe|form|button/i);
+  expect(Reflect.get(globalThis, 'ran')).toBeUndefined();
+});
+
+test('reasoning shows tags and quote marks as they are, and leads nowhere', () => {
+  const drawn = draw(
+    '<b>x</b> [label](https://x.example) ![alt](y.png) `a < b`\n\n> no quote',
+    formatReasoning,
+  );
+  expect(drawn.textContent?.trim()).toBe('<b>x</b> label alt a < b\n> no quote');
+  expect(drawn.querySelector('[href], img, blockquote, b')).toBeNull();
+});
+
+test.each([
+  ['one word', 'a'.repeat(1_000_000)],
+  ['pairs', '😀'.repeat(500_000)],
+  ['many lines', 'a line of a log <b>\n'.repeat(50_000)],
+  ['nested quotes', '>'.repeat(50_000)],
+  ['a long paragraph of links', '[a](b '.repeat(10_000)],
+])('%s stays whole, and is laid out in parts', (_, text) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const parts = [...draw(text).children];
+  expect(parts.length).toBeGreaterThan(10);
+  const separator = text.includes('\n') ? '\n' : '';
+  expect(parts.map((part) => part.textContent).join(separator)).toBe(text);
+  expect(parts.every((part) => !/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/.test(part.textContent))).toBe(true);
+  vi.restoreAllMocks();
+});

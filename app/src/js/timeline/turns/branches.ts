@@ -1,0 +1,31 @@
+/** Chats that earlier versions branched from another one. */
+import type { Chat } from '../../core/records.ts';
+
+export const BRANCH_TITLE_SUFFIX = ' (branch)';
+
+/** What the length limit of titles left of it. */
+const CUT_BRANCH_TITLE_SUFFIX = ' (br...';
+
+export interface BranchLabel {
+  isBranch: boolean;
+  title: string;
+}
+
+export function isBranchTitle(title: string): boolean {
+  return title.trim().endsWith(BRANCH_TITLE_SUFFIX);
+}
+
+export function getChatBranchLabel(
+  chat: Pick<Chat, 'title' | 'branchedFrom' | 'timeline' | 'createdAt'>,
+): BranchLabel {
+  const title = typeof chat.title === 'string' ? chat.title.trim() : '';
+  const suffix = [BRANCH_TITLE_SUFFIX, CUT_BRANCH_TITLE_SUFFIX].find((ending) => title.endsWith(ending));
+  if (!chat.branchedFrom && !(suffix && holdsOlderHistory(chat))) return { isBranch: false, title };
+  return { isBranch: true, title: title.slice(0, title.length - (suffix?.length ?? 0)).trim() };
+}
+
+/** The first branches were plain copies: their history is older than they are. */
+function holdsOlderHistory({ timeline, createdAt }: Pick<Chat, 'timeline' | 'createdAt'>): boolean {
+  const first = timeline?.[0]?.timestamp ?? 0;
+  return first > 0 && first < createdAt;
+}

@@ -1,0 +1,119 @@
+/** The rows under messages: Copy, Edit, the time, and what a turn cost. */
+import type { Hub } from '../../core/hub.ts';
+import type { ReplyItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
+import { el } from '../../ui/dom.ts';
+import { isFooterReplyItem } from '../list/item-rules.ts';
+import { findTagged, messageList } from '../list/message-list.ts';
+import { createCopyButton, createMetaButton, createMetaTime } from './meta-rows.ts';
+import { formatTurnDuration } from './turn-duration.ts';
+import { collectTurnReplyText, findTimelineIndexById, opensTurn } from './turns.ts';
+
+const costFormat = new Intl.NumberFormat(undefined, { maximumFractionDigits: 3 });
+
+export function formatQuorvexActionCost(cost: unknown = 0): string {
+  const amount = Number(cost);
+  return Number.isFinite(amount) ? costFormat.format(amount) : '0';
+}
+
+/** What the reply's footer shows as cost; 0 shows none. */
+export function readActionCost({ actionCost }: TurnCost): number {
+  const cost = Number(actionCost ?? 0);
+  return Number.isFinite(cost) && cost > 0 ? cost : 0;
+}
+
+/** The meta of the chat's running turn, else that of the route in force. */
+export function getCurrentActionCostMeta(app: Hub, chatId = ''): TurnCostMeta {
+  return { ...(app.getStoredTurnActionCostMeta(chatId) ?? app.getTurnActionCostMeta()) };
+}
+
+type CostLabels = TurnCost & Pick<ReplyItem, 'use_quorvex_credits'>;
+
+function getActionCostLabel(app: Hub, reply: CostLabels): string {
+  const label = reply.actionCostLabel?.trim();
+  if (label) return label;
+  const isManaged =
+    reply.actionCostBalanceType?.trim() === 'managed_ai_credits' ||
+    reply.useQuorvexCredits === true ||
+    reply.use_quorvex_credits === true;
+  return isManaged ? 'Quorvex Credits' : app.getTurnActionCostMeta().actionCostLabel;
+}
+
+function createAssistantActionInfo(app: Hub, reply: CostLabels): HTMLElement | null {
+  const cost = readActionCost(reply);
+  if (cost === 0) return null;
+  const used = `${formatQuorvexActionCost(cost)} ${getActionCostLabel(app, reply)} used`;
+  const duration = formatTurnDuration(reply.actionDurationMs ?? 0);
+  return el('span', { class: 'message-action-meta' }, duration ? `${used} · ${duration}` : used);
+}
+
+/** `cost` is the item that holds the turn's cost: the reply itself, but in older chats maybe another. */
+export function createReplyFooter(app: Hub, reply: ReplyItem, cost: CostLabels = reply): HTMLElement {
+  const time = createMetaTime(reply.timestamp);
+  const costLine = createAssistantActionInfo(app, cost);
+  const separator = el('span', { class: 'message-meta-sep', attrs: { 'aria-hidden': true } }, ' · ');
+  return el(
+    'div',
+    { class: 'message-action-row message-meta-row' },
+    createCopyButton('Copy reply', () => getReplyCopyText(app, reply)),
+    (time || costLine) &&
+      el('span', { class: 'message-meta-text' }, time, time && costLine && separator, costLine),
+  );
+}
+
+/** The whole run of replies that ends the turn, not only its last. */
+function getReplyCopyText(app: Hub, reply: ReplyItem): string {
+  const timeline = app.store.getActiveChat()?.timeline ?? [];
+  return collectTurnReplyText(timeline, reply.id, isFooterReplyItem) || reply.content;
+}
+
+export function createUserFooter(
+  app: Hub,
+  { messageIndex, timestamp, copyText }: { messageIndex: number; timestamp: number; copyText: string },
+): HTMLElement {
+  const { messageEditor } = app;
+  return el(
+    'div',
+    { class: 'message-meta-row message-meta-row-user' },
+    createMetaTime(timestamp),
+    messageEditor.requestEdit &&
+      createMetaButton({
+        icon: 'rewind',
+        label: 'Edit from here',
+        class: 'message-edit-btn',
+        click: () => messageEditor.requestEdit?.(messageIndex),
+      }),
+    createCopyButton('Copy message', () => copyText),
+  );
+}
+
+/** Only a turn's newest reply keeps a footer. Looks back from `before`, or from the end, to the turn's prompt. */
+export function clearTrailingAssistantActionInfo(
+  app: Hub,
+  container: HTMLElement,
+  before: Element | null = null,
+): void {
+  const timeline = app.store.getActiveChat()?.timeline ?? [];
+  let element = before ? before.previousElementSibling : container.lastElementChild;
+  for (; element instanceof HTMLElement; element = element.previousElementSibling) {
+    if (element.classList.contains('user')) {
+      // A steer and a prompt look alike; their items tell them apart.
+      const item = timeline[findTimelineIndexById(timeline, element.dataset.timelineItemId ?? '')];
+      if (!item || opensTurn(item)) return;
+    } else if (element.classList.contains('message-with-info')) {
+      element.classList.remove('message-with-info');
+      element.querySelector(':scope > .message-action-row')?.remove();
+    }
+  }
+}
+
+/** False when the reply isn't drawn, or is folded away. */
+export function syncAssistantActionInfoInDom(app: Hub, reply: ReplyItem): boolean {
+  const list = messageList();
+  const element = list && findTagged(list, 'data-timeline-item-id', reply.id);
+  if (!list || element?.parentElement !== list) return false;
+  clearTrailingAssistantActionInfo(app, list, element);
+  element.querySelector(':scope > .message-action-row')?.remove();
+  element.classList.add('message-with-info');
+  element.append(createReplyFooter(app, reply));
+  return true;
+}
