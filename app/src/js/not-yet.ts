@@ -35,7 +35,7 @@ export class ChatSync implements ChatSyncApi {
 
 /** The native selects serve until the composer has its pickers. */
 export class ComposerDropdowns implements ComposerDropdownsApi {
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   initComposerDropdowns(): void {}
   syncComposerDropdowns(): void {}
@@ -44,36 +44,36 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
 
   /** The user's own switch. The account service hears of it last, and until then its older value doesn't count. */
   setUseQuorvexCredits(enabled: boolean): void {
-    const { app } = this;
-    const isEntering = enabled && !app.isUseQuorvexCreditsEnabled();
-    app.useQuorvexCredits = enabled;
-    app.recordAiModeUserChoice(enabled);
-    if (isEntering) app.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+    const { hub } = this;
+    const isEntering = enabled && !hub.isUseQuorvexCreditsEnabled();
+    hub.useQuorvexCredits = enabled;
+    hub.recordAiModeUserChoice(enabled);
+    if (isEntering) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
     this.chooseAutoPlaytest(false);
-    app.setModelProvider(app.modelProvider ?? 'claude');
-    app.settings.syncUseQuorvexCreditsToEdge(enabled);
+    hub.setModelProvider(hub.modelProvider ?? 'claude');
+    hub.settings.syncUseQuorvexCreditsToEdge(enabled);
   }
   applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean {
-    if (this.app.hasExplicitAutoPlaytestPreference()) return false;
-    const wanted = this.app.getDefaultAutoPlaytestForMode(useQuorvexCredits, provider);
-    if (wanted === this.app.autoPlaytest) return false;
-    this.app.autoPlaytest = wanted;
-    this.app.syncComposerFooterControls();
+    if (this.hub.hasExplicitAutoPlaytestPreference()) return false;
+    const wanted = this.hub.getDefaultAutoPlaytestForMode(useQuorvexCredits, provider);
+    if (wanted === this.hub.autoPlaytest) return false;
+    this.hub.autoPlaytest = wanted;
+    this.hub.syncComposerFooterControls();
     return true;
   }
   setAutoPlaytest(value: boolean): void {
     this.chooseAutoPlaytest(value);
-    this.app.syncAutoPlaytestToEdge();
+    this.hub.syncAutoPlaytestToEdge();
   }
   toggleAutoPlaytest(): void {
-    this.setAutoPlaytest(!this.app.autoPlaytest);
+    this.setAutoPlaytest(!this.hub.autoPlaytest);
   }
   private chooseAutoPlaytest(value: boolean): void {
-    this.app.autoPlaytest = value;
-    this.app.hasAutoPlaytestPreference = true;
+    this.hub.autoPlaytest = value;
+    this.hub.hasAutoPlaytestPreference = true;
     set(KEYS.autoPlaytest, value);
     set(KEYS.autoPlaytestUserSet, true);
-    this.app.syncComposerFooterControls();
+    this.hub.syncComposerFooterControls();
   }
 }
 
@@ -137,7 +137,7 @@ export class RojoManager implements RojoManagerApi {
 export class SetupFlow implements SetupFlowApi {
   private readonly codexUpdater = new CodexUpdater((...request) => this.postHelperSetup(...request));
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   async checkClaudeInstallation(): Promise<void> {
     this.showWelcome();
@@ -152,10 +152,10 @@ export class SetupFlow implements SetupFlowApi {
     return (await bridge?.getClaudeCliStatus?.()) ?? null;
   }
   getHelperSetup(path: string): Promise<SetupResult> {
-    return getHelperSetup(this.app.wsUrl, path);
+    return getHelperSetup(this.hub.wsUrl, path);
   }
   postHelperSetup(path: string, body?: object, options?: SetupRequestOptions): Promise<SetupResult> {
-    return postHelperSetup(this.app.wsUrl, path, body, options);
+    return postHelperSetup(this.hub.wsUrl, path, body, options);
   }
   updateCodexCliViaHelperOrShell(options: UpdateOptions): Promise<SetupResult> {
     return this.codexUpdater.update(options);
@@ -163,14 +163,14 @@ export class SetupFlow implements SetupFlowApi {
   installCodexCliViaShellOrHelper(): Promise<SetupResult> {
     return installCodexCli(
       (...request) => this.postHelperSetup(...request),
-      (progress) => this.app.messageSender.handleManagedRuntimeInstallProgress(progress),
+      (progress) => this.hub.messageSender.handleManagedRuntimeInstallProgress(progress),
     );
   }
   getCodexCliBackgroundInstallPromise(): null {
     return null;
   }
   setSelectedProvider(provider: string): ProviderId {
-    return this.app.normalizeModelProvider(provider);
+    return this.hub.normalizeModelProvider(provider);
   }
   showInstallScreen(): void {}
   showAuthOptions(): void {}

@@ -51,33 +51,33 @@ function effortTitle(provider: ProviderId, modelLabel: string | undefined): stri
 
 /** The composer's controls: lists to choose from, and what the selection looks like. */
 export class ComposerFooter implements ComposerFooterApi {
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   async getModelAuthMap(): Promise<ModelAuthMap> {
     const claude = await attempt('Claude auth status', () => shellBridge()?.getClaudeCliStatus?.() ?? null);
     const codex = await attempt('Codex auth status', () => shellBridge()?.getCodexCliStatus?.() ?? null);
-    const planOfCli = this.app.updateCodexAccountPlanFromStatus(codex);
+    const planOfCli = this.hub.updateCodexAccountPlanFromStatus(codex);
     const account = await attempt('Codex account status', () =>
-      this.app.setupFlow.getHelperSetup('/setup/codex-account/status'),
+      this.hub.setupFlow.getHelperSetup('/setup/codex-account/status'),
     );
     const linked = account?.success === true && account.found === true;
-    const planOfAccount = linked && this.app.updateCodexAccountPlanFromStatus(account);
+    const planOfAccount = linked && this.hub.updateCodexAccountPlanFromStatus(account);
 
     const signedIn = {
       claude: claude?.authenticated === true,
       codex: codex?.authenticated === true,
     };
-    if (!signedIn.codex && !planOfCli && !planOfAccount) this.app.clearCodexAccountPlan();
+    if (!signedIn.codex && !planOfCli && !planOfAccount) this.hub.clearCodexAccountPlan();
     return signedIn;
   }
 
   async refreshModelOptions(): Promise<void> {
-    const managed = this.app.isUseQuorvexCreditsEnabled();
+    const managed = this.hub.isUseQuorvexCreditsEnabled();
     const signedIn = managed ? null : await this.getModelAuthMap();
     const offered = signedIn
-      ? ownSubscriptionModels(signedIn, this.app.isCodexFreeAccount())
-      : this.app.getQuorvexCreditsModels();
-    const selected = this.app.normalizeSelectedModel(this.app.selectedModel);
+      ? ownSubscriptionModels(signedIn, this.hub.isCodexFreeAccount())
+      : this.hub.getQuorvexCreditsModels();
+    const selected = this.hub.normalizeSelectedModel(this.hub.selectedModel);
     const retired = signedIn && keptRetiredModel(signedIn, selected);
 
     const isEmpty = offered.length === 0 && !retired;
@@ -94,34 +94,34 @@ export class ComposerFooter implements ComposerFooterApi {
 
   refreshReasoningOptions(): void {
     const select = byId('reasoning-level-select', HTMLSelectElement);
-    const provider = this.app.normalizeModelProvider(this.app.modelProvider);
-    const model = this.app.coerceModelForProvider(provider, this.app.selectedModel ?? '');
-    const level = this.app.getReasoningLevelForModel(model);
+    const provider = this.hub.normalizeModelProvider(this.hub.modelProvider);
+    const model = this.hub.coerceModelForProvider(provider, this.hub.selectedModel ?? '');
+    const level = this.hub.getReasoningLevelForModel(model);
     fillSelect(
       select,
-      this.app
+      this.hub
         .getVisibleReasoningLevelsForModel(model)
         .map((value) => el('option', { value }, REASONING_LEVEL_LABELS[value])),
     );
-    this.app.setReasoningLevelForModel(model, level);
+    this.hub.setReasoningLevelForModel(model, level);
     select.value = level;
-    select.disabled = this.app.getSupportedReasoningLevelsForModel(model).length <= 1;
-    select.title = effortTitle(provider, this.app.getModelConfig(model)?.label);
+    select.disabled = this.hub.getSupportedReasoningLevelsForModel(model).length <= 1;
+    select.title = effortTitle(provider, this.hub.getModelConfig(model)?.label);
     this.syncComposerFooterControls();
   }
 
-  getComposerModelDisplayLabel(model: string = this.app.selectedModel ?? ''): string {
-    return DISPLAY_LABELS.get(this.app.normalizeSelectedModel(model)) ?? (model || 'Model');
+  getComposerModelDisplayLabel(model: string = this.hub.selectedModel ?? ''): string {
+    return DISPLAY_LABELS.get(this.hub.normalizeSelectedModel(model)) ?? (model || 'Model');
   }
 
   syncComposerFooterControls(): void {
     this.syncModel();
     const effort = byId('reasoning-level-select', HTMLSelectElement);
-    effort.value = this.app.getReasoningLevelForProvider();
+    effort.value = this.hub.getReasoningLevelForProvider();
     byId('composer-reasoning-control').classList.toggle('is-disabled', effort.disabled);
     this.syncAutoPlaytest();
-    this.app.syncComposerDropdowns();
-    this.app.maybeSendDiscordPresence();
+    this.hub.syncComposerDropdowns();
+    this.hub.maybeSendDiscordPresence();
   }
 
   private fillModelSelect(
@@ -156,37 +156,37 @@ export class ComposerFooter implements ComposerFooterApi {
     retired: ModelCatalogEntry | null,
     managed: boolean,
   ): void {
-    const selected = this.app.normalizeSelectedModel(this.app.selectedModel);
+    const selected = this.hub.normalizeSelectedModel(this.hub.selectedModel);
     const preferred = managed
-      ? this.app.getDefaultQuorvexCreditsModel()
-      : this.app.getDefaultModelForProvider(this.app.modelProvider);
+      ? this.hub.getDefaultQuorvexCreditsModel()
+      : this.hub.getDefaultModelForProvider(this.hub.modelProvider);
     const choice =
       offered.find(({ value }) => value === selected) ??
       retired ??
       offered.find(({ value }) => value === preferred) ??
       offered[0];
-    if (choice) this.app.updateModelSelection({ provider: choice.provider, model: choice.value });
+    if (choice) this.hub.updateModelSelection({ provider: choice.provider, model: choice.value });
   }
 
   private syncModel(): void {
     const select = byId('model-select', HTMLSelectElement);
     const isEmpty = select.dataset.emptyProviderState === 'true';
-    if (!isEmpty && this.app.selectedModel) select.value = this.app.selectedModel;
-    const model = isEmpty ? '' : select.value || this.app.selectedModel || '';
+    if (!isEmpty && this.hub.selectedModel) select.value = this.hub.selectedModel;
+    const model = isEmpty ? '' : select.value || this.hub.selectedModel || '';
 
     byId('composer-model-icon').replaceChildren(
-      fromMarkup(getProviderMarkSvg(this.app.normalizeModelProvider(this.app.modelProvider))),
+      fromMarkup(getProviderMarkSvg(this.hub.normalizeModelProvider(this.hub.modelProvider))),
     );
     const { classList } = byId('composer-model-control');
     classList.toggle('is-disabled', select.disabled);
     classList.toggle('has-empty-provider-state', isEmpty);
-    classList.toggle('has-low-quality-warning', !isEmpty && this.app.isLowQualityQuorvexCreditsModel(model));
-    classList.toggle('has-recommended-badge', !isEmpty && this.app.isRecommendedQuorvexCreditsModel(model));
+    classList.toggle('has-low-quality-warning', !isEmpty && this.hub.isLowQualityQuorvexCreditsModel(model));
+    classList.toggle('has-recommended-badge', !isEmpty && this.hub.isRecommendedQuorvexCreditsModel(model));
   }
 
   private syncAutoPlaytest(): void {
     const control = byId('composer-auto-playtest-control');
-    const isOn = this.app.autoPlaytest;
+    const isOn = this.hub.autoPlaytest;
     control.classList.toggle('is-active', isOn);
     control.classList.toggle('is-inactive', !isOn);
     control.setAttribute('aria-pressed', String(isOn));

@@ -42,7 +42,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   /** The attempt of the user's Retry has neither opened nor failed yet. */
   private userRetryPending = false;
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   connect(): void {
     this.reconnectDisabled = false;
@@ -77,7 +77,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   showErrorModal(): void {
     const modal = findById(MODAL);
     if (!modal?.classList.contains('hidden')) return;
-    this.app.captureModalFocus(MODAL);
+    this.hub.captureModalFocus(MODAL);
     modal.classList.remove('hidden');
     findById('btn-connection-retry')?.focus();
     this.errorModalShows += 1;
@@ -90,7 +90,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     hideRestartStep();
     if (!modal || modal.classList.contains('hidden')) return;
     modal.classList.add('hidden');
-    this.app.restoreFocusAfterModal(MODAL);
+    this.hub.restoreFocusAfterModal(MODAL);
   }
 
   computeReconnectDelay(): number {
@@ -106,7 +106,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     this.dropSocket();
     this.state = 'connecting';
     this.connectAttempts += 1;
-    const { wsUrl } = this.app;
+    const { wsUrl } = this.hub;
     this.log('ws_connect_attempt', { attempt: this.connectAttempts, url: wsUrl });
     try {
       // An empty address would lead to the origin of the page.
@@ -123,7 +123,7 @@ export class WebSocketManager implements WebSocketManagerApi {
 
   private adopt(socket: WebSocket): void {
     this.ws = socket;
-    this.app.ws = socket;
+    this.hub.ws = socket;
     const openTimer = setTimeout(() => socket.close(), this.openTimeoutMs);
     socket.onopen = () => {
       clearTimeout(openTimer);
@@ -154,7 +154,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     try {
       const frame: unknown = JSON.parse(String(data));
       if (!isFrame(frame)) throw new Error('The frame has no type');
-      this.app.handleMessage(frame);
+      this.hub.handleMessage(frame);
     } catch (error) {
       this.log('ws_message_parse_error', { error: messageOf(error) });
     }
@@ -163,7 +163,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   // ---- a new connection
 
   private onOpen(): void {
-    const { app } = this;
+    const { hub } = this;
     this.state = 'open';
     this.log('ws_open', { attempt: this.connectAttempts });
     this.connectAttempts = 0;
@@ -171,47 +171,47 @@ export class WebSocketManager implements WebSocketManagerApi {
     this.hideErrorModal();
     const stoppedChats = this.clearStaleStateOnReconnect();
 
-    const apiKey = app.getEffectiveApiKey();
+    const apiKey = hub.getEffectiveApiKey();
     if (apiKey) this.send({ type: 'set_api_key', api_key: apiKey });
-    app._lastDiscordPresenceKey = '';
-    app.sendDiscordPresence();
-    app.sendAddQuorvexMCPServerPreference();
-    app.sendRenderStylePreference();
-    void app.sendMcpServersPreference();
-    void app.skillsManager.onHelperConnected();
+    hub._lastDiscordPresenceKey = '';
+    hub.sendDiscordPresence();
+    hub.sendAddQuorvexMCPServerPreference();
+    hub.sendRenderStylePreference();
+    void hub.sendMcpServersPreference();
+    void hub.skillsManager.onHelperConnected();
     // A new connection usually means a new helper, without the warm sessions of the old one.
-    app.prewarmedChatIds.clear();
-    app.maybePrewarmActiveCodexSession();
-    void checkHelperUpdate(app.wsUrl);
+    hub.prewarmedChatIds.clear();
+    hub.maybePrewarmActiveCodexSession();
+    void checkHelperUpdate(hub.wsUrl);
 
     // What was typed while these chats were stopping starts now.
-    for (const chatId of stoppedChats) app.messageSender.processNextQueued(chatId);
+    for (const chatId of stoppedChats) hub.messageSender.processNextQueued(chatId);
   }
 
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */
   private clearStaleStateOnReconnect(): string[] {
-    const { app } = this;
-    const abandoned = [...app.store.get('processingChatIds')].filter(
-      (chatId) => !app.messageSender.isAwaitingRuntime(chatId),
+    const { hub } = this;
+    const abandoned = [...hub.store.get('processingChatIds')].filter(
+      (chatId) => !hub.messageSender.isAwaitingRuntime(chatId),
     );
     if (abandoned.length > 0) {
       this.log('ws_clear_processing', { count: abandoned.length });
       for (const chatId of abandoned) {
-        app.finalizeStatusInChat(chatId);
-        app.finalizeCompactionInChat(chatId);
-        app.messageRenderer.finalizeThinkingInChat(chatId);
-        app.messageSender.markTurnEndUnconfirmed(chatId);
-        app.stopProcessingChat(chatId);
+        hub.finalizeStatusInChat(chatId);
+        hub.finalizeCompactionInChat(chatId);
+        hub.messageRenderer.finalizeThinkingInChat(chatId);
+        hub.messageSender.markTurnEndUnconfirmed(chatId);
+        hub.stopProcessingChat(chatId);
       }
     }
-    app.messageSender.clearPendingCodexCompacts();
-    const stoppedChats = app.messageSender.resetStopStateForReconnect();
-    if (app.isPlaytestActive()) {
+    hub.messageSender.clearPendingCodexCompacts();
+    const stoppedChats = hub.messageSender.resetStopStateForReconnect();
+    if (hub.isPlaytestActive()) {
       this.log('ws_clear_playtest');
-      app.clearPlaytestState('reconnect');
+      hub.clearPlaytestState('reconnect');
     }
     // The spinner of an abandoned turn would turn for ever.
-    if (abandoned.length > 0 && app.activeChat) app.renderMessages();
+    if (abandoned.length > 0 && hub.activeChat) hub.renderMessages();
     return stoppedChats;
   }
 
@@ -247,7 +247,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   }
 
   private reportErrorModal(): void {
-    this.app.aiProviderAnalytics.emit({
+    this.hub.aiProviderAnalytics.emit({
       event_id: `connection:${PAGE_LOAD_ID}:${this.errorModalShows}`,
       event_type: 'connection_error',
       source: 'desktop_connection_modal',

@@ -14,17 +14,17 @@ import {
 } from './balance.ts';
 
 /** Makes the managed route, or the own subscription, the one in force. */
-export function setRoute(app: Hub, managed: boolean): void {
-  app.useQuorvexCredits = managed;
+export function setRoute(hub: Hub, managed: boolean): void {
+  hub.useQuorvexCredits = managed;
   set(KEYS.useQuorvexCredits, managed);
   set(KEYS.byoSubscription, !managed);
 }
 
-export const edgeUrlForApiKey = (app: Hub, apiKey: string): string =>
-  resolveEdgeUrlForApiKey(apiKey, app.config.edgeUrl);
+export const edgeUrlForApiKey = (hub: Hub, apiKey: string): string =>
+  resolveEdgeUrlForApiKey(apiKey, hub.config.edgeUrl);
 
-export const siteUrlForApiKey = (app: Hub, apiKey: string): string =>
-  resolveSiteUrlForApiKey(apiKey, app.config.siteUrl);
+export const siteUrlForApiKey = (hub: Hub, apiKey: string): string =>
+  resolveSiteUrlForApiKey(apiKey, hub.config.siteUrl);
 
 /** The account's data from edge or site; null for any answer but a success. */
 export async function fetchAccount(url: string, apiKey: string, signal?: AbortSignal): Promise<unknown> {
@@ -33,17 +33,17 @@ export async function fetchAccount(url: string, apiKey: string, signal?: AbortSi
 }
 
 export class AccountBalanceCounter {
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   /** True when the payload held a balance. */
   applyAccountBalancePayload(payload: unknown): boolean {
-    const { app } = this;
+    const { hub } = this;
     const stated = getAccountPayloadManagedMode(payload);
-    const isStale = stated !== null && app.shouldPreserveLocalAiModeChoice('edge_balance', stated);
+    const isStale = stated !== null && hub.shouldPreserveLocalAiModeChoice('edge_balance', stated);
     const balance = normalizeAccountBalancePayload(payload, {
-      managedRoute: isStale ? !stated : (stated ?? app.useQuorvexCredits),
-      balance: app.accountCreditsBalance,
-      limit: app.actionsLimit,
+      managedRoute: isStale ? !stated : (stated ?? hub.useQuorvexCredits),
+      balance: hub.accountCreditsBalance,
+      limit: hub.actionsLimit,
     });
     if (!balance) return false;
     if (isStale) {
@@ -51,14 +51,14 @@ export class AccountBalanceCounter {
         `Ignoring stale account payload AI mode (${stated}); preserving recent user choice (${!stated}).`,
       );
     } else if (stated !== null) {
-      setRoute(app, stated);
+      setRoute(hub, stated);
     }
-    app.applyPendingQuorvexCreditsDefaultMigration();
-    app.latestAccountBalancePayload = payload;
-    app.accountCreditsBalance = balance;
-    app.updateCredits({
+    hub.applyPendingQuorvexCreditsDefaultMigration();
+    hub.latestAccountBalancePayload = payload;
+    hub.accountCreditsBalance = balance;
+    hub.updateCredits({
       actionsRemaining: balance.remaining,
-      actionsLimit: balance.limit ?? app.actionsLimit,
+      actionsLimit: balance.limit ?? hub.actionsLimit,
     });
     this.updateActionsDisplay();
     return true;
@@ -68,8 +68,8 @@ export class AccountBalanceCounter {
   applyManagedAiCreditsPayload(payload: unknown): boolean {
     const amount = readManagedAmount(payload);
     if (amount === null) return false;
-    if (!this.app.useQuorvexCredits) {
-      this.app.applyPendingQuorvexCreditsDefaultMigration();
+    if (!this.hub.useQuorvexCredits) {
+      this.hub.applyPendingQuorvexCreditsDefaultMigration();
       return true;
     }
     return this.applyAccountBalancePayload({
@@ -78,12 +78,12 @@ export class AccountBalanceCounter {
   }
 
   updateActionsDisplay(): void {
-    const { accountCreditsBalance: balance, actionsRemaining: remaining, actionsLimit: limit } = this.app;
+    const { accountCreditsBalance: balance, actionsRemaining: remaining, actionsLimit: limit } = this.hub;
     const counter = findById('actions-counter');
     const fill = findById('actions-bar-fill');
     // A figure that nobody has told would be a wrong one.
     if (!counter || !fill || (!balance && remaining === null)) return;
-    const view = describeCounter(balance, { remaining, limit }, this.app.useQuorvexCredits);
+    const view = describeCounter(balance, { remaining, limit }, this.hub.useQuorvexCredits);
     counter.classList.remove('hidden');
     counter.classList.toggle('is-managed-credits', view.isManagedCredits);
     findById('actions-label')?.replaceChildren(view.label);
@@ -101,21 +101,21 @@ export class AccountBalanceCounter {
   /** An estimate until the server tells its figure after the turn. */
   applyOptimisticCharge(cost: unknown): void {
     const charge = readCharge(cost);
-    const { accountCreditsBalance: balance, actionsRemaining } = this.app;
+    const { accountCreditsBalance: balance, actionsRemaining } = this.hub;
     if (charge === 0 || (!balance && actionsRemaining === null)) return;
     if (balance) balance.remaining = Math.max(0, balance.remaining - charge);
-    if (actionsRemaining !== null) this.app.actionsRemaining = Math.max(0, actionsRemaining - charge);
+    if (actionsRemaining !== null) this.hub.actionsRemaining = Math.max(0, actionsRemaining - charge);
     this.updateActionsDisplay();
   }
 
   /** The balance of the route in force; null when it can't be had, and the counter keeps its figures. */
   async refreshActions(): Promise<unknown> {
-    const { app } = this;
-    if (app.useQuorvexCredits) return this.refreshManagedAiCredits();
-    const apiKey = app.getEffectiveApiKey();
+    const { hub } = this;
+    if (hub.useQuorvexCredits) return this.refreshManagedAiCredits();
+    const apiKey = hub.getEffectiveApiKey();
     if (!apiKey) return null;
     try {
-      const payload = await fetchAccount(`${edgeUrlForApiKey(app, apiKey)}/settings`, apiKey);
+      const payload = await fetchAccount(`${edgeUrlForApiKey(hub, apiKey)}/settings`, apiKey);
       this.applyAccountBalancePayload(payload);
       return payload;
     } catch {
@@ -125,13 +125,13 @@ export class AccountBalanceCounter {
   }
 
   async refreshManagedAiCredits(): Promise<unknown> {
-    const { app } = this;
-    const apiKey = app.getEffectiveApiKey();
+    const { hub } = this;
+    const apiKey = hub.getEffectiveApiKey();
     if (!apiKey) return null;
     try {
-      const payload = await fetchAccount(`${siteUrlForApiKey(app, apiKey)}/api/ai/credits`, apiKey);
+      const payload = await fetchAccount(`${siteUrlForApiKey(hub, apiKey)}/api/ai/credits`, apiKey);
       // One account's credits never show under another key.
-      if (payload === null || app.getEffectiveApiKey() !== apiKey) return null;
+      if (payload === null || hub.getEffectiveApiKey() !== apiKey) return null;
       this.applyManagedAiCreditsPayload(payload);
       return payload;
     } catch (error) {

@@ -40,81 +40,81 @@ export class AccountSync {
   );
 
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly balance: AccountBalanceCounter,
   ) {
-    this._confirmedAutoPlaytestValue = app.autoPlaytest;
+    this._confirmedAutoPlaytestValue = hub.autoPlaytest;
   }
 
   // ---- applying
 
   applySettingsValues(values: unknown, source = 'edge'): void {
     if (!isRecord(values)) return;
-    const { app } = this;
+    const { hub } = this;
     const { autoPlaytest, use_quorvex_credits: route } = values;
-    const managed = Object.hasOwn(values, 'use_quorvex_credits') ? route === true : app.useQuorvexCredits;
+    const managed = Object.hasOwn(values, 'use_quorvex_credits') ? route === true : hub.useQuorvexCredits;
     this.applyUseQuorvexCreditsSetting(route, source);
     if (source === 'edge_load' && autoPlaytest === true && !this.wantsAutoPlaytest(managed)) {
       // The edge's own default, not a choice of the user.
-      app.applyDefaultAutoPlaytestForMode(managed, app.modelProvider ?? '');
+      hub.applyDefaultAutoPlaytestForMode(managed, hub.modelProvider ?? '');
       return;
     }
     this.applyAutoPlaytestSetting(autoPlaytest, source);
   }
 
   private wantsAutoPlaytest(managed: boolean): boolean {
-    const { app } = this;
+    const { hub } = this;
     return (
-      app.hasExplicitAutoPlaytestPreference() ||
-      app.getDefaultAutoPlaytestForMode(managed, app.modelProvider ?? '')
+      hub.hasExplicitAutoPlaytestPreference() ||
+      hub.getDefaultAutoPlaytestForMode(managed, hub.modelProvider ?? '')
     );
   }
 
   applyAutoPlaytestSetting(value: unknown, source = 'edge'): void {
     if (typeof value !== 'boolean') return;
-    const { app } = this;
+    const { hub } = this;
     if (source.startsWith('edge')) this._confirmedAutoPlaytestValue = value;
     if (source === 'ui_optimistic' || source === 'ui_revert') {
-      app.hasAutoPlaytestPreference = true;
+      hub.hasAutoPlaytestPreference = true;
       set(KEYS.autoPlaytestUserSet, true);
     }
-    app.autoPlaytest = value;
+    hub.autoPlaytest = value;
     set(KEYS.autoPlaytest, value);
     const checkbox = findById('auto-playtest-checkbox', HTMLInputElement);
     if (checkbox) checkbox.checked = value;
-    app.syncComposerFooterControls();
+    hub.syncComposerFooterControls();
     console.log(`Applied autoPlaytest from ${source}:`, value);
   }
 
   applyUseQuorvexCreditsSetting(value: unknown, source = 'edge'): void {
     if (typeof value !== 'boolean') return;
-    const { app } = this;
-    if (app.shouldPreserveLocalAiModeChoice(source, value)) {
+    const { hub } = this;
+    if (hub.shouldPreserveLocalAiModeChoice(source, value)) {
       console.log(
         `Ignoring stale use_quorvex_credits=${value} from ${source}; preserving recent user AI mode choice.`,
       );
       return;
     }
-    const wasManaged = app.useQuorvexCredits;
-    setRoute(app, value);
-    if (value && !wasManaged) app.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
-    app.refreshModelOptions().catch((error: unknown) => {
+    const wasManaged = hub.useQuorvexCredits;
+    setRoute(hub, value);
+    if (value && !wasManaged) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+    hub.refreshModelOptions().catch((error: unknown) => {
       console.warn('Failed to refresh models after use_quorvex_credits changed:', error);
     });
-    app.syncComposerDropdown('composer-model-control');
-    app.syncComposerFooterControls();
+    hub.syncComposerDropdown('composer-model-control');
+    hub.syncComposerFooterControls();
     this.showBalanceOfRoute(value);
     console.log(`Applied use_quorvex_credits from ${source}:`, value);
   }
 
   private showBalanceOfRoute(managed: boolean): void {
-    const { app, balance } = this;
-    if (!managed && app.accountCreditsBalance?.type === MANAGED) {
-      app.accountCreditsBalance = null;
-      app.updateCredits({ actionsRemaining: null, actionsLimit: null });
+    const { hub, balance } = this;
+    if (!managed && hub.accountCreditsBalance?.type === MANAGED) {
+      hub.accountCreditsBalance = null;
+      hub.updateCredits({ actionsRemaining: null, actionsLimit: null });
       balance.hideActionsDisplay();
     }
-    const latest = app.latestAccountBalancePayload;
+    const latest = hub.latestAccountBalancePayload;
     const stated = getAccountPayloadManagedMode(latest);
     if (latest && (stated === null || stated === managed)) balance.applyAccountBalancePayload(latest);
     else balance.updateActionsDisplay();
@@ -128,23 +128,23 @@ export class AccountSync {
     timeoutMs = DEFAULT_SETTINGS_LOAD_TIMEOUT_MS,
     refreshManagedCredits = true,
   }: LoadOptions = {}): Promise<void> {
-    const { app } = this;
-    const apiKey = app.getEffectiveApiKey();
+    const { hub } = this;
+    const apiKey = hub.getEffectiveApiKey();
     if (!apiKey) return;
     const hasLimit = Number.isFinite(timeoutMs) && timeoutMs > 0;
     const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
     const choicesBefore = this.autoPlaytestChoices;
     try {
-      const payload = await fetchAccount(`${edgeUrlForApiKey(app, apiKey)}/settings`, apiKey, signal);
+      const payload = await fetchAccount(`${edgeUrlForApiKey(hub, apiKey)}/settings`, apiKey, signal);
       if (payload === null) return;
       const values = valuesOf(payload);
       if (values) {
         const { autoPlaytest, ...others } = values;
         this.applySettingsValues(choicesBefore === this.autoPlaytestChoices ? values : others, 'edge_load');
-        console.log('Loaded settings from edge: autoPlaytest =', app.autoPlaytest);
+        console.log('Loaded settings from edge: autoPlaytest =', hub.autoPlaytest);
       }
-      if (!this.balance.applyAccountBalancePayload(payload)) app.applyPendingQuorvexCreditsDefaultMigration();
-      if (refreshManagedCredits && app.useQuorvexCredits) await this.balance.refreshManagedAiCredits();
+      if (!this.balance.applyAccountBalancePayload(payload)) hub.applyPendingQuorvexCreditsDefaultMigration();
+      if (refreshManagedCredits && hub.useQuorvexCredits) await this.balance.refreshManagedAiCredits();
     } catch (error) {
       if (signal?.aborted) console.warn(`Timed out loading settings from edge after ${timeoutMs}ms`);
       else console.warn('Failed to load settings from edge:', error);
@@ -155,17 +155,17 @@ export class AccountSync {
 
   syncAutoPlaytestToEdge(): void {
     this.autoPlaytestChoices += 1;
-    if (this.app.getEffectiveApiKey()) void this.autoPlaytestWriter.push(this.app.autoPlaytest);
+    if (this.hub.getEffectiveApiKey()) void this.autoPlaytestWriter.push(this.hub.autoPlaytest);
   }
 
   syncUseQuorvexCreditsToEdge(value: boolean): void {
-    if (this.app.getEffectiveApiKey()) void this.routeWriter.push(value);
+    if (this.hub.getEffectiveApiKey()) void this.routeWriter.push(value);
   }
 
   /** The values that the edge holds now, when it tells them. */
   private async putSettings(change: object): Promise<Readonly<Record<string, unknown>> | null> {
-    const apiKey = this.app.getEffectiveApiKey();
-    const response = await fetch(`${edgeUrlForApiKey(this.app, apiKey)}/settings`, {
+    const apiKey = this.hub.getEffectiveApiKey();
+    const response = await fetch(`${edgeUrlForApiKey(this.hub, apiKey)}/settings`, {
       method: 'PUT',
       headers: {
         Authorization: `Bearer ${apiKey}`,
@@ -184,7 +184,7 @@ export class AccountSync {
       const values = await this.putSettings({ key: 'autoPlaytest', value });
       const confirmed = values ? values.autoPlaytest : value;
       if (typeof confirmed === 'boolean') this._confirmedAutoPlaytestValue = confirmed;
-      const isCurrent = !hasNewer() && this.app.autoPlaytest === value;
+      const isCurrent = !hasNewer() && this.hub.autoPlaytest === value;
       if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');
       console.log('Settings synced to edge: autoPlaytest =', value);
     } catch (error) {
@@ -209,7 +209,7 @@ export class AccountSync {
         );
         values = { ...values, ...change };
       }
-      const isCurrent = !hasNewer() && this.app.useQuorvexCredits === value;
+      const isCurrent = !hasNewer() && this.hub.useQuorvexCredits === value;
       if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');
       console.log('Settings synced to edge: use_quorvex_credits =', value);
     } catch (error) {

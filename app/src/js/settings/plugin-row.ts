@@ -59,7 +59,7 @@ export async function updatePluginStatus(): Promise<void> {
   }
 }
 
-export async function installPlugin(app: Hub): Promise<void> {
+export async function installPlugin(hub: Hub): Promise<void> {
   const button = byId('btn-install-plugin', HTMLButtonElement);
   if (button.disabled) return;
   const contentBefore = [...button.childNodes];
@@ -67,8 +67,8 @@ export async function installPlugin(app: Hub): Promise<void> {
   button.classList.add('loading');
   button.replaceChildren(el('span', { class: 'spin' }), 'Installing...');
   try {
-    await persistPluginBootstrapKey(app.getEffectiveApiKey());
-    const result = await installPluginWithHelperFallback((path) => app.setupFlow.postHelperSetup(path));
+    await persistPluginBootstrapKey(hub.getEffectiveApiKey());
+    const result = await installPluginWithHelperFallback((path) => hub.setupFlow.postHelperSetup(path));
     if (!result.success) throw new Error(result.error);
     if (result.installer === 'helper-fallback') {
       showStatus('installed', 'Installed');
@@ -81,7 +81,7 @@ export async function installPlugin(app: Hub): Promise<void> {
     // Before the alert, which gives the focus back to it.
     button.disabled = false;
     const reason = error instanceof Error ? error.message : error;
-    app.showAppAlertModal(
+    hub.showAppAlertModal(
       'Plugin Install Failed',
       `Failed to install plugin: ${reason}`,
       '#btn-install-plugin',

@@ -14,7 +14,7 @@ export class SettingsNav implements SettingsNavApi {
   /** The panel that shows when no search runs. */
   private activeSection = FIRST_SECTION;
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   bind(): void {
     const root = findById('settings-modal');
@@ -52,7 +52,7 @@ export class SettingsNav implements SettingsNavApi {
     if (!shown) return;
     this.activeSection = shown.dataset.settingsPanel ?? FIRST_SECTION;
     // Its dropdowns are those of the composer.
-    this.app.closeComposerDropdowns();
+    this.hub.closeComposerDropdowns();
     for (const panel of panels) panel.classList.toggle('is-active', panel === shown);
     for (const item of this.all('.settings-nav-item')) {
       const isActive = item.dataset.settingsSection === this.activeSection;

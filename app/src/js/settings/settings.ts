@@ -31,24 +31,24 @@ export class Settings implements SettingsApi {
   private hasOpenedSidebar = false;
   private isBound = false;
 
-  constructor(private readonly app: Hub) {
-    this.balance = new AccountBalanceCounter(app);
-    this.account = new AccountSync(app, this.balance);
+  constructor(private readonly hub: Hub) {
+    this.balance = new AccountBalanceCounter(hub);
+    this.account = new AccountSync(hub, this.balance);
   }
 
   // ---- the page
 
   async open(): Promise<void> {
     this.bindOnce();
-    this.app.captureModalFocus(PAGE);
+    this.hub.captureModalFocus(PAGE);
     this.setShown(true);
     this.fillAccount();
     byId('input-custom-prompt', HTMLTextAreaElement).value = getRaw(KEYS.customPrompt) ?? '';
     this.check('collapse-thinking-checkbox', isHideThinkingEnabled());
-    syncCodexPlaytestSubagentSelect(this.app);
+    syncCodexPlaytestSubagentSelect(this.hub);
     this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
-    this.check('discord-rpc-checkbox', this.app.isDiscordRpcEnabled());
-    this.check('add-quorvex-mcp-server-checkbox', this.app.isAddQuorvexMCPServerEnabled());
+    this.check('discord-rpc-checkbox', this.hub.isDiscordRpcEnabled());
+    this.check('add-quorvex-mcp-server-checkbox', this.hub.isAddQuorvexMCPServerEnabled());
     void updatePluginStatus();
     // By then the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());
@@ -57,21 +57,21 @@ export class Settings implements SettingsApi {
 
   close(): void {
     if (byId(PAGE).classList.contains('hidden')) return;
-    this.app.closeComposerDropdowns();
+    this.hub.closeComposerDropdowns();
     this.setShown(false);
     clearApiKeyValidation('input-api-key', 'api-key-error');
-    this.app.restoreFocusAfterModal(PAGE, '#input-message');
+    this.hub.restoreFocusAfterModal(PAGE, '#input-message');
   }
 
   async save(): Promise<void> {
-    const { app, keyField } = this;
+    const { hub, keyField } = this;
     if (keyField.classList.contains('input-invalid')) {
       keyField.focus();
       return;
     }
     const key = keyField.value.trim();
     const isKnownValid = keyField.classList.contains('input-valid');
-    const isNewKey = key !== app.apiKey;
+    const isNewKey = key !== hub.apiKey;
 
     const saveButton = byId('btn-save-settings', HTMLButtonElement);
     saveButton.disabled = true;
@@ -80,13 +80,13 @@ export class Settings implements SettingsApi {
     ).finally(() => {
       saveButton.disabled = false;
     });
-    app.setCodexPlaytestSubagentModelPreference(
+    hub.setCodexPlaytestSubagentModelPreference(
       byId('codex-playtest-subagent-select', HTMLSelectElement).value,
     );
-    app.setAddQuorvexMCPServerEnabled(byId('add-quorvex-mcp-server-checkbox', HTMLInputElement).checked);
-    app.setAccountKey(key);
+    hub.setAddQuorvexMCPServerEnabled(byId('add-quorvex-mcp-server-checkbox', HTMLInputElement).checked);
+    hub.setAccountKey(key);
     if (isPromptSaved) this.close();
-    else app.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
+    else hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
     if (key) void validateApiKeyAtStartup(key);
     if (isNewKey) await this.switchAccount(key);
@@ -97,25 +97,25 @@ export class Settings implements SettingsApi {
    * False when the text stands nowhere but in its field.
    */
   private async saveCustomPrompt(customPrompt: string): Promise<boolean> {
-    const saved = await this.app.projectManager.syncManager.saveHelperSettings({ customPrompt });
+    const saved = await this.hub.projectManager.syncManager.saveHelperSettings({ customPrompt });
     if (saved === false) {
       console.warn('[STORAGE] Durable custom prompt save failed; keeping the previous prompt');
-      return customPrompt === this.app.customPrompt;
+      return customPrompt === this.hub.customPrompt;
     }
     set(KEYS.customPrompt, customPrompt);
-    this.app.customPrompt = customPrompt;
+    this.hub.customPrompt = customPrompt;
     return true;
   }
 
   private async switchAccount(key: string): Promise<void> {
-    const { app } = this;
-    app.chatSync.handleApiKeyChange();
-    app.skillsManager.handleApiKeyChange();
+    const { hub } = this;
+    hub.chatSync.handleApiKeyChange();
+    hub.skillsManager.handleApiKeyChange();
     console.log('ChatSync: API key changed, syncing with server...');
     this.syncActiveApiKeyToServerBridge();
     if (key) void this.loadFromEdge();
     console.log('ChatSync: Skipping server-to-client chat merge after API key change');
-    await app.chatSync.flushPendingWork();
+    await hub.chatSync.flushPendingWork();
   }
 
   private get keyField(): HTMLInputElement {
@@ -127,11 +127,11 @@ export class Settings implements SettingsApi {
   }
 
   private setShown(isShown: boolean): void {
-    const { app } = this;
-    if (isShown ? app.sidebarCollapsed : this.hasOpenedSidebar) {
+    const { hub } = this;
+    if (isShown ? hub.sidebarCollapsed : this.hasOpenedSidebar) {
       this.hasOpenedSidebar = isShown;
-      app.sidebarCollapsed = !isShown;
-      app.sidebar.applySidebarState();
+      hub.sidebarCollapsed = !isShown;
+      hub.sidebar.applySidebarState();
     }
     byId(PAGE).classList.toggle('hidden', !isShown);
     byId('btn-settings').classList.toggle('active', isShown);
@@ -139,15 +139,15 @@ export class Settings implements SettingsApi {
   }
 
   private fillAccount(): void {
-    const { app, keyField } = this;
-    keyField.value = app.apiKey;
+    const { hub, keyField } = this;
+    keyField.value = hub.apiKey;
     keyField.placeholder = `${services.prod.keyPrefix}...`;
     clearApiKeyValidation('input-api-key', 'api-key-error');
-    const dashboard = `${siteUrlFromConfig(app.config)}/dashboard`;
+    const dashboard = `${siteUrlFromConfig(hub.config)}/dashboard`;
     const link = byId('link-dashboard', HTMLAnchorElement);
     link.href = dashboard;
     link.textContent = dashboard.replace(/^https?:\/\//, '');
-    byId('secrets-note').classList.toggle('hidden', app.secrets.persistent);
+    byId('secrets-note').classList.toggle('hidden', hub.secrets.persistent);
   }
 
   private async fillTransparency(): Promise<void> {
@@ -165,17 +165,17 @@ export class Settings implements SettingsApi {
   private bindOnce(): void {
     if (this.isBound) return;
     this.isBound = true;
-    const { app } = this;
+    const { hub } = this;
     const onSwitch = (id: Parameters<typeof byId>[0], act: (checked: boolean) => unknown) => {
       const checkbox = byId(id, HTMLInputElement);
       checkbox.addEventListener('change', () => act(checkbox.checked));
     };
     onSwitch('collapse-thinking-checkbox', (hide) => {
       setHideThinkingEnabled(hide);
-      if (app.activeChat) app.messageRenderer.render({ resetChunk: true });
+      if (hub.activeChat) hub.messageRenderer.render({ resetChunk: true });
     });
-    onSwitch('discord-rpc-checkbox', (enabled) => app.setDiscordRpcEnabled(enabled));
-    onSwitch('add-quorvex-mcp-server-checkbox', (enabled) => app.setAddQuorvexMCPServerEnabled(enabled));
+    onSwitch('discord-rpc-checkbox', (enabled) => hub.setDiscordRpcEnabled(enabled));
+    onSwitch('add-quorvex-mcp-server-checkbox', (enabled) => hub.setAddQuorvexMCPServerEnabled(enabled));
     onSwitch('transparency-checkbox', async (wanted) => {
       const stored = await shellBridge()?.setTransparencySetting?.(wanted);
       this.showTransparency(stored ?? wanted);
@@ -197,7 +197,7 @@ export class Settings implements SettingsApi {
   }
 
   installPlugin(): Promise<void> {
-    return installPlugin(this.app);
+    return installPlugin(this.hub);
   }
 
   /** The first-run screens take over from here. */
@@ -208,7 +208,7 @@ export class Settings implements SettingsApi {
   // ---- the account
 
   syncActiveApiKeyToServerBridge(): void {
-    this.app.wsManager.send({ type: 'set_api_key', api_key: this.app.getEffectiveApiKey() });
+    this.hub.wsManager.send({ type: 'set_api_key', api_key: this.hub.getEffectiveApiKey() });
   }
 
   loadFromEdge(options?: LoadOptions): Promise<void> {

@@ -3,10 +3,10 @@ import { getModelConfig } from '../models/model-catalog.ts';
 import { byId, el } from '../ui/dom.ts';
 
 /** Offers the models of the route in force. A choice made on the other route still shows, but can't be chosen anew. */
-export function syncCodexPlaytestSubagentSelect(app: Hub): void {
+export function syncCodexPlaytestSubagentSelect(hub: Hub): void {
   const select = byId('codex-playtest-subagent-select', HTMLSelectElement);
-  const current = app.getEffectiveCodexPlaytestSubagentModelPreference();
-  const options = app.getCodexPlaytestSubagentModelOptions();
+  const current = hub.getEffectiveCodexPlaytestSubagentModelPreference();
+  const options = hub.getCodexPlaytestSubagentModelOptions();
   select.replaceChildren(...options.map(({ value, label }) => el('option', { value }, label)));
   const model = options.some(({ value }) => value === current) ? null : getModelConfig(current);
   if (model?.provider === 'codex') {
@@ -19,5 +19,5 @@ export function syncCodexPlaytestSubagentSelect(app: Hub): void {
     );
   }
   select.value = current;
-  app.syncComposerDropdown('codex-playtest-subagent-control');
+  hub.syncComposerDropdown('codex-playtest-subagent-control');
 }

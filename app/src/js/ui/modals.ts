@@ -51,13 +51,13 @@ export function holdFocusInDialogs(): void {
 
 /** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */
 export class Modals implements ModalsApi {
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   // ---- deleting a chat
 
   showDeleteChatModal(chatId: string, projectId: string, title = ''): void {
     if (!chatId || !projectId) return;
-    this.app.pendingDeleteChat = { chatId, projectId };
+    this.hub.pendingDeleteChat = { chatId, projectId };
     const name = title.trim();
     byId('delete-chat-modal-message').textContent = name
       ? `Delete "${name}"? ${CANNOT_BE_UNDONE}`
@@ -66,15 +66,15 @@ export class Modals implements ModalsApi {
   }
 
   closeDeleteChatModal(): void {
-    this.app.pendingDeleteChat = null;
+    this.hub.pendingDeleteChat = null;
     this.close(DELETE_CHAT);
   }
 
   confirmDeleteChat(): void {
-    const { pendingDeleteChat } = this.app;
+    const { pendingDeleteChat } = this.hub;
     if (!pendingDeleteChat) return;
     this.closeDeleteChatModal();
-    void this.app.chatManager.delete(pendingDeleteChat.chatId, pendingDeleteChat.projectId);
+    void this.hub.chatManager.delete(pendingDeleteChat.chatId, pendingDeleteChat.projectId);
   }
 
   // ---- deleting a project folder, whose name the user has to type
@@ -83,7 +83,7 @@ export class Modals implements ModalsApi {
     if (!projectId || projectId === 'default') return;
     const shownName = name.trim();
     const requiredName = shownName.toLowerCase();
-    this.app.pendingDeleteProject = { projectId, requiredName };
+    this.hub.pendingDeleteProject = { projectId, requiredName };
     byId('delete-project-modal-message').textContent = shownName
       ? `Delete folder "${shownName}"? ${CANNOT_BE_UNDONE}`
       : `Delete this folder? ${CANNOT_BE_UNDONE}`;
@@ -96,7 +96,7 @@ export class Modals implements ModalsApi {
   }
 
   updateDeleteProjectConfirmState(): void {
-    const { pendingDeleteProject } = this.app;
+    const { pendingDeleteProject } = this.hub;
     const typed = byId('input-delete-project-confirmation', HTMLInputElement).value.trim();
     const { requiredName } = pendingDeleteProject ?? {};
     byId('btn-confirm-delete-project', HTMLButtonElement).disabled =
@@ -104,17 +104,17 @@ export class Modals implements ModalsApi {
   }
 
   closeDeleteProjectModal(): void {
-    this.app.pendingDeleteProject = null;
+    this.hub.pendingDeleteProject = null;
     byId('input-delete-project-confirmation', HTMLInputElement).value = '';
     this.updateDeleteProjectConfirmState();
     this.close(DELETE_PROJECT);
   }
 
   confirmDeleteProject(): void {
-    const { pendingDeleteProject } = this.app;
+    const { pendingDeleteProject } = this.hub;
     if (!pendingDeleteProject) return;
     this.closeDeleteProjectModal();
-    this.app.projectManager.delete(pendingDeleteProject.projectId);
+    this.hub.projectManager.delete(pendingDeleteProject.projectId);
   }
 
   // ---- the alert
@@ -128,13 +128,13 @@ export class Modals implements ModalsApi {
     byId('app-alert-title').textContent = title || 'Notice';
     byId('app-alert-message').textContent = message;
     this.showAlertNote(noteTitle.trim(), noteMessage.trim());
-    this.app.pendingAppAlertFocusSelector = focusSelector;
+    this.hub.pendingAppAlertFocusSelector = focusSelector;
     this.open(APP_ALERT, byId('btn-ok-app-alert'));
   }
 
   closeAppAlertModal(): void {
-    const { pendingAppAlertFocusSelector } = this.app;
-    this.app.pendingAppAlertFocusSelector = null;
+    const { pendingAppAlertFocusSelector } = this.hub;
+    this.hub.pendingAppAlertFocusSelector = null;
     this.showAlertNote('', '');
     this.close(APP_ALERT, pendingAppAlertFocusSelector);
   }
@@ -151,8 +151,8 @@ export class Modals implements ModalsApi {
   captureModalFocus(modalId: string): void {
     if (!modalId) return;
     const { activeElement } = document;
-    if (activeElement instanceof HTMLElement) this.app.modalFocusReturnTargets.set(modalId, activeElement);
-    else this.app.modalFocusReturnTargets.delete(modalId);
+    if (activeElement instanceof HTMLElement) this.hub.modalFocusReturnTargets.set(modalId, activeElement);
+    else this.hub.modalFocusReturnTargets.delete(modalId);
   }
 
   restoreFocusAfterModal(modalId: string, preferredSelector: string | null = null): void {
@@ -160,7 +160,7 @@ export class Modals implements ModalsApi {
     if (activeElement instanceof HTMLElement && findById(modalId)?.contains(activeElement)) {
       activeElement.blur();
     }
-    const { modalFocusReturnTargets } = this.app;
+    const { modalFocusReturnTargets } = this.hub;
     const candidates = [
       preferredSelector && document.querySelector(preferredSelector),
       modalFocusReturnTargets.get(modalId),

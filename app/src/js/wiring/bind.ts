@@ -13,17 +13,17 @@ export function isOpen(modalId: string): boolean {
 }
 
 /** How each dialog closes that Escape closes too, the topmost first. */
-export function dialogClosers(app: Hub): Map<string, () => void> {
-  const { projectManager } = app;
+export function dialogClosers(hub: Hub): Map<string, () => void> {
+  const { projectManager } = hub;
   return new Map([
-    ['image-preview-modal', () => app.closeImagePreview()],
-    ['astra-announcement-modal', () => app.closeAstraAnnouncement()],
-    ['fable51-announcement-modal', () => app.closeFable51Announcement()],
-    ['app-alert-modal', () => app.closeAppAlertModal()],
-    ['chat-delete-confirm-modal', () => app.closeDeleteChatModal()],
-    ['project-delete-confirm-modal', () => app.closeDeleteProjectModal()],
-    ['new-project-modal', () => app.closeNewProjectModal()],
-    ['folder-api-key-modal', () => app.closeFolderApiKeyModal()],
+    ['image-preview-modal', () => hub.closeImagePreview()],
+    ['astra-announcement-modal', () => hub.closeAstraAnnouncement()],
+    ['fable51-announcement-modal', () => hub.closeFable51Announcement()],
+    ['app-alert-modal', () => hub.closeAppAlertModal()],
+    ['chat-delete-confirm-modal', () => hub.closeDeleteChatModal()],
+    ['project-delete-confirm-modal', () => hub.closeDeleteProjectModal()],
+    ['new-project-modal', () => hub.closeNewProjectModal()],
+    ['folder-api-key-modal', () => hub.closeFolderApiKeyModal()],
     ['folder-custom-prompt-modal', () => projectManager.closeCustomPromptModal()],
     ['configure-dir-modal', () => projectManager.closeConfigureDirModal()],
   ]);

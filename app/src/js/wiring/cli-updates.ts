@@ -70,9 +70,9 @@ export class UpdateRow {
   }
 }
 
-export function wireCliUpdates(app: Hub): void {
+export function wireCliUpdates(hub: Hub): void {
   UpdateRow.find('claude')?.onClick(upgradeClaude);
-  UpdateRow.find('codex')?.onClick((row) => runCodexCliSettingsUpdate(app, row));
+  UpdateRow.find('codex')?.onClick((row) => runCodexCliSettingsUpdate(hub, row));
 }
 
 // ---- Codex
@@ -85,10 +85,10 @@ function progressLine({ message, elapsedMs }: Partial<UpdateStatus>): string {
 }
 
 /** Never rejects. */
-export async function runCodexCliSettingsUpdate(app: Hub, row: UpdateRow): Promise<SetupResult> {
+export async function runCodexCliSettingsUpdate(hub: Hub, row: UpdateRow): Promise<SetupResult> {
   row.begin('Updating...', `${VERSION_PENDING}\nContacting the local Codex updater...`);
   try {
-    const result = await app.setupFlow.updateCodexCliViaHelperOrShell({
+    const result = await hub.setupFlow.updateCodexCliViaHelperOrShell({
       onStatus: (status) => {
         if (status.message) row.show(`${VERSION_PENDING}\n${progressLine(status)}`);
       },

@@ -9,7 +9,7 @@ import { showChatScreen } from '../ui/screens.ts';
 const NEW_CHAT_BUTTONS = '#btn-new-chat, #btn-start-chat';
 
 /** Gives the function to call when the chats are there. */
-export function offerEarlyChat(app: Hub): () => void {
+export function offerEarlyChat(hub: Hub): () => void {
   const input = byId('input-message', HTMLTextAreaElement);
   let isWanted = false;
 
@@ -26,6 +26,6 @@ export function offerEarlyChat(app: Hub): () => void {
   document.addEventListener('click', onClick, { capture: true });
   return () => {
     document.removeEventListener('click', onClick, { capture: true });
-    if (isWanted) app.createNewChat();
+    if (isWanted) hub.createNewChat();
   };
 }

@@ -10,8 +10,8 @@ import { wireModals } from './wire-modals.ts';
 import { wireSidebar } from './wire-sidebar.ts';
 import { wireWindow } from './wire-window.ts';
 
-export function bindAllEvents(app: Hub): void {
+export function bindAllEvents(hub: Hub): void {
   for (const wire of [wireWindow, wireSidebar, wireMisc, wireModals, wireComposer, wireIpc]) {
-    wire(app);
+    wire(hub);
   }
 }

@@ -4,39 +4,39 @@ import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { onClicks } from './bind.ts';
 
-export function wireComposer(app: Hub): void {
-  wireInput(app);
+export function wireComposer(hub: Hub): void {
+  wireInput(hub);
   onClicks({
     'btn-send': (event) => {
-      app.createRipple(event, byId('btn-send'));
+      hub.createRipple(event, byId('btn-send'));
       // On the button, the first blank of the next prompt would stop the turn.
       byId('input-message').focus();
-      app.messageSender.send(true);
+      hub.messageSender.send(true);
     },
-    'btn-add-image': () => app.openComposerFilePicker(),
+    'btn-add-image': () => hub.openComposerFilePicker(),
   });
-  findById('input-image-file')?.addEventListener('change', (event) => app.handleComposerFileSelection(event));
-  app.initComposerDropdowns();
-  wireSelects(app);
-  wireToggles(app);
+  findById('input-image-file')?.addEventListener('change', (event) => hub.handleComposerFileSelection(event));
+  hub.initComposerDropdowns();
+  wireSelects(hub);
+  wireToggles(hub);
 }
 
-function wireInput(app: Hub): void {
+function wireInput(hub: Hub): void {
   const input = byId('input-message', HTMLTextAreaElement);
   input.addEventListener('input', () => {
-    app.stashPromptDraft(app.activeChat?.id, input.value);
-    app.autoResizeTextarea(input);
-    app.slashCommandManager.updateForInput(input.value);
-    app.messageSender.updateButton();
+    hub.stashPromptDraft(hub.activeChat?.id, input.value);
+    hub.autoResizeTextarea(input);
+    hub.slashCommandManager.updateForInput(input.value);
+    hub.messageSender.updateButton();
   });
-  window.addEventListener('resize', () => app.autoResizeTextarea(input));
-  input.addEventListener('keydown', (event) => onComposerKey(app, event));
-  input.addEventListener('paste', (event) => app.handleComposerPaste(event));
-  input.addEventListener('focus', () => app.maybePrewarmActiveCodexSession());
+  window.addEventListener('resize', () => hub.autoResizeTextarea(input));
+  input.addEventListener('keydown', (event) => onComposerKey(hub, event));
+  input.addEventListener('paste', (event) => hub.handleComposerPaste(event));
+  input.addEventListener('focus', () => hub.maybePrewarmActiveCodexSession());
 
   // A page that goes away doesn't wait for the drafts' own timer.
   const saveDrafts = () => {
-    if (app.promptStashDirtyFlag) app.savePromptStash();
+    if (hub.promptStashDirtyFlag) hub.savePromptStash();
   };
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'hidden') saveDrafts();
@@ -45,66 +45,66 @@ function wireInput(app: Hub): void {
   window.addEventListener('beforeunload', saveDrafts);
 }
 
-function onComposerKey(app: Hub, event: KeyboardEvent): void {
-  if (isComposing(event) || app.slashCommandManager.handleKeyDown(event)) return;
+function onComposerKey(hub: Hub, event: KeyboardEvent): void {
+  if (isComposing(event) || hub.slashCommandManager.handleKeyDown(event)) return;
   if (event.key === 'Enter' && !event.shiftKey) {
     event.preventDefault();
-    app.messageSender.send({ mode: event.altKey || event.metaKey ? 'queue' : 'steer' });
+    hub.messageSender.send({ mode: event.altKey || event.metaKey ? 'queue' : 'steer' });
   }
-  if (event.key === 'Escape' && canStop(app)) {
+  if (event.key === 'Escape' && canStop(hub)) {
     event.preventDefault();
-    app.messageSender.stopInference();
+    hub.messageSender.stopInference();
   }
 }
 
-function canStop(app: Hub): boolean {
-  const chatId = app.activeChat?.id;
+function canStop(hub: Hub): boolean {
+  const chatId = hub.activeChat?.id;
   if (!chatId) return false;
   return (
-    app.messageSender.isActiveTurnInProgress(chatId, 'escape_stop') ||
-    app.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
+    hub.messageSender.isActiveTurnInProgress(chatId, 'escape_stop') ||
+    hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
   );
 }
 
 /** The pickers set these selects; a choice takes effect here. */
-function wireSelects(app: Hub): void {
+function wireSelects(hub: Hub): void {
   function onChoice(id: string, choose: (select: HTMLSelectElement) => void): void {
     const select = findById(id, HTMLSelectElement);
     select?.addEventListener('change', () => choose(select));
   }
 
-  onChoice('model-select', (select) => chooseModel(app, select));
+  onChoice('model-select', (select) => chooseModel(hub, select));
   onChoice('reasoning-level-select', (select) => {
-    const model = currentModel(app);
-    app.setReasoningLevelForModel(model, select.value);
-    select.value = app.getReasoningLevelForModel(model);
-    app.syncComposerFooterControls();
+    const model = currentModel(hub);
+    hub.setReasoningLevelForModel(model, select.value);
+    select.value = hub.getReasoningLevelForModel(model);
+    hub.syncComposerFooterControls();
   });
-  onChoice('quorvex-credit-priority-select', (select) => app.setQuorvexCreditsRoutePriority(select.value));
+  onChoice('quorvex-credit-priority-select', (select) => hub.setQuorvexCreditsRoutePriority(select.value));
 }
 
-const currentModel = (app: Hub): string =>
-  app.coerceModelForProvider(app.modelProvider ?? '', app.selectedModel ?? '');
+const currentModel = (hub: Hub): string =>
+  hub.coerceModelForProvider(hub.modelProvider ?? '', hub.selectedModel ?? '');
 
-function chooseModel(app: Hub, select: HTMLSelectElement): void {
+function chooseModel(hub: Hub, select: HTMLSelectElement): void {
   const wanted = select.value;
   if (!wanted) return;
   if (wanted === ADD_MORE_MODELS) {
-    select.value = app.selectedModel ?? '';
-    app.syncComposerFooterControls();
-    app.returnToLoginScreen();
+    select.value = hub.selectedModel ?? '';
+    hub.syncComposerFooterControls();
+    hub.returnToLoginScreen();
     return;
   }
-  const provider = app.getProviderForModel(wanted) ?? app.normalizeModelProvider(app.modelProvider);
-  const model = app.coerceModelForProvider(provider, wanted);
+  const provider = hub.getProviderForModel(wanted) ?? hub.normalizeModelProvider(hub.modelProvider);
+  const model = hub.coerceModelForProvider(provider, wanted);
   // In one step: nobody may see the new provider with the old model.
-  app.updateModelSelection({ provider, model });
-  app.applyDefaultAutoPlaytestForMode(app.isUseQuorvexCreditsEnabled(), provider);
+  hub.updateModelSelection({ provider, model });
+  hub.applyDefaultAutoPlaytestForMode(hub.isUseQuorvexCreditsEnabled(), provider);
   select.value = model;
-  app.refreshReasoningOptions();
+  hub.refreshReasoningOptions();
 }
 
-function wireToggles(app: Hub): void {
+function wireToggles(hub: Hub): void {
   /** The click ends at the control: the menus around it would take it for their own. */
   function onToggle(id: string, toggle: () => void): void {
     findById(id)?.addEventListener('click', (event) => {
@@ -115,15 +115,15 @@ function wireToggles(app: Hub): void {
   }
 
   onToggle('composer-fast-mode-control', () => {
-    const model = currentModel(app);
-    if (app.supportsFastModeForModel(model)) app.setCodexFastMode(!app.shouldUseFastModeForModel(model));
+    const model = currentModel(hub);
+    if (hub.supportsFastModeForModel(model)) hub.setCodexFastMode(!hub.shouldUseFastModeForModel(model));
   });
   onToggle('composer-credits-fast-control', () => {
-    const model = currentModel(app);
-    if (!app.supportsQuorvexCreditsFastModeForModel(model)) return;
-    app.setQuorvexCreditsFastMode(!app.shouldUseQuorvexCreditsFastModeForModel(model));
+    const model = currentModel(hub);
+    if (!hub.supportsQuorvexCreditsFastModeForModel(model)) return;
+    hub.setQuorvexCreditsFastMode(!hub.shouldUseQuorvexCreditsFastModeForModel(model));
   });
-  onToggle('composer-auto-playtest-control', () => app.toggleAutoPlaytest());
+  onToggle('composer-auto-playtest-control', () => hub.toggleAutoPlaytest());
 
   // Without the focus its cost popover hides.
   const creditsFastMode = findById('composer-credits-fast-control');

@@ -4,12 +4,12 @@ import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { dialogClosers, isOpen, onClicks } from './bind.ts';
 
-export function wireMisc(app: Hub): void {
-  wireSetupScreens(app);
-  wireRojo(app);
-  document.addEventListener('click', (event) => closeMenus(app, event));
-  document.addEventListener('keydown', (event) => onShortcut(app, event));
-  app.dragDrop.setup();
+export function wireMisc(hub: Hub): void {
+  wireSetupScreens(hub);
+  wireRojo(hub);
+  document.addEventListener('click', (event) => closeMenus(hub, event));
+  document.addEventListener('keydown', (event) => onShortcut(hub, event));
+  hub.dragDrop.setup();
 }
 
 function wireSetupScreens({ setupFlow }: Hub): void {
@@ -40,33 +40,33 @@ function wireRojo({ rojoManager }: Hub): void {
   });
 }
 
-function closeMenus(app: Hub, { target }: MouseEvent): void {
-  app.rojoManager.hideContextMenu();
+function closeMenus(hub: Hub, { target }: MouseEvent): void {
+  hub.rojoManager.hideContextMenu();
   const isForSlashMenu = target instanceof Element && target.closest('#slash-command-menu, #input-message');
-  if (!isForSlashMenu) app.slashCommandManager.hide();
+  if (!isForSlashMenu) hub.slashCommandManager.hide();
 }
 
-function onShortcut(app: Hub, event: KeyboardEvent): void {
+function onShortcut(hub: Hub, event: KeyboardEvent): void {
   if (isComposing(event)) return;
   if (event.key === 'Escape') {
-    const [, close] = [...dialogClosers(app)].find(([modalId]) => isOpen(modalId)) ?? [];
+    const [, close] = [...dialogClosers(hub)].find(([modalId]) => isOpen(modalId)) ?? [];
     close?.();
   }
   if (event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
-    app.closeSettings();
-    app.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
+    hub.closeSettings();
+    hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
   }
   if ((event.ctrlKey || event.metaKey) && (event.key === 't' || event.key === 'n')) {
     event.preventDefault();
-    app.closeSettings();
-    createChatBesideActive(app);
+    hub.closeSettings();
+    createChatBesideActive(hub);
   }
 }
 
-function createChatBesideActive(app: Hub): void {
-  const chatId = app.activeChat?.id;
-  const project = app.projects.find(({ chats }) => chats?.some(({ id }) => id === chatId));
-  if (project) app.chatManager.createInProject(project.id);
-  else app.createNewChat();
+function createChatBesideActive(hub: Hub): void {
+  const chatId = hub.activeChat?.id;
+  const project = hub.projects.find(({ chats }) => chats?.some(({ id }) => id === chatId));
+  if (project) hub.chatManager.createInProject(project.id);
+  else hub.createNewChat();
 }

@@ -9,33 +9,33 @@ import { holdFocusInDialogs } from '../ui/modals.ts';
 import { dialogClosers, onClicks } from './bind.ts';
 import { wireCliUpdates } from './cli-updates.ts';
 
-export function wireModals(app: Hub): void {
-  wireSettings(app);
-  wireCliUpdates(app);
-  wireConnectionError(app);
-  wireDeletions(app);
-  wireNotices(app);
-  wireProjects(app);
-  wireRojo(app);
-  wireRewind(app);
-  wireBackdrops(app);
+export function wireModals(hub: Hub): void {
+  wireSettings(hub);
+  wireCliUpdates(hub);
+  wireConnectionError(hub);
+  wireDeletions(hub);
+  wireNotices(hub);
+  wireProjects(hub);
+  wireRojo(hub);
+  wireRewind(hub);
+  wireBackdrops(hub);
   holdFocusInDialogs();
 }
 
-function wireSettings(app: Hub): void {
+function wireSettings(hub: Hub): void {
   onClicks({
-    'btn-settings': () => app.openSettings(),
-    'btn-close-settings': () => app.closeSettings(),
-    'btn-cancel-settings': () => app.closeSettings(),
-    'btn-save-settings': () => app.saveSettings(),
+    'btn-settings': () => hub.openSettings(),
+    'btn-close-settings': () => hub.closeSettings(),
+    'btn-cancel-settings': () => hub.closeSettings(),
+    'btn-save-settings': () => hub.saveSettings(),
     'btn-discord': openDiscordInvite,
-    'btn-open-advanced-input-setup': () => app.settings.openAdvancedInputSetup(),
-    'btn-install-plugin': () => app.installPlugin(),
-    'btn-return-login-screen': () => app.returnToLoginScreen(),
+    'btn-open-advanced-input-setup': () => hub.settings.openAdvancedInputSetup(),
+    'btn-install-plugin': () => hub.installPlugin(),
+    'btn-return-login-screen': () => hub.returnToLoginScreen(),
     // A tab stands for its chat, also from here.
     'titlebar-tab-strip': ({ target }) => {
       if (target instanceof Element && target.closest('.tab') && !target.closest('.tab-close')) {
-        app.closeSettings();
+        hub.closeSettings();
       }
     },
   });
@@ -58,36 +58,36 @@ async function openHelperFolder(): Promise<void> {
   if (userData) await shellBridge()?.openExternal?.(folderUrl(`${userData}/bin`));
 }
 
-function wireConnectionError(app: Hub): void {
+function wireConnectionError(hub: Hub): void {
   onClicks({
     'btn-connection-retry': () => {
       const button = findById('btn-connection-retry');
       button?.querySelector('.retry-text')?.classList.add('hidden');
       button?.querySelector('.retry-spinner')?.classList.add('visible');
-      app.wsManager.forceReconnect();
+      hub.wsManager.forceReconnect();
     },
     'btn-connection-open-folder': openHelperFolder,
-    'btn-connection-support': () => openExternalUrl(`${siteUrlFromConfig(app.config)}/support`),
+    'btn-connection-support': () => openExternalUrl(`${siteUrlFromConfig(hub.config)}/support`),
     'btn-connection-close-app': () => shellBridge()?.close?.(),
   });
 }
 
 // ---- confirmations and notices
 
-function wireDeletions(app: Hub): void {
+function wireDeletions(hub: Hub): void {
   const confirmProject = findById('btn-confirm-delete-project', HTMLButtonElement);
   const folderName = findById('input-delete-project-confirmation', HTMLInputElement);
   onClicks({
-    'btn-close-delete-chat': () => app.closeDeleteChatModal(),
-    'btn-cancel-delete-chat': () => app.closeDeleteChatModal(),
-    'btn-confirm-delete-chat': () => app.confirmDeleteChat(),
-    'btn-close-delete-project': () => app.closeDeleteProjectModal(),
-    'btn-cancel-delete-project': () => app.closeDeleteProjectModal(),
-    'btn-confirm-delete-project': () => app.confirmDeleteProject(),
+    'btn-close-delete-chat': () => hub.closeDeleteChatModal(),
+    'btn-cancel-delete-chat': () => hub.closeDeleteChatModal(),
+    'btn-confirm-delete-chat': () => hub.confirmDeleteChat(),
+    'btn-close-delete-project': () => hub.closeDeleteProjectModal(),
+    'btn-cancel-delete-project': () => hub.closeDeleteProjectModal(),
+    'btn-confirm-delete-project': () => hub.confirmDeleteProject(),
   });
-  folderName?.addEventListener('input', () => app.updateDeleteProjectConfirmState());
+  folderName?.addEventListener('input', () => hub.updateDeleteProjectConfirmState());
   onEnter(folderName, () => {
-    if (confirmProject?.disabled === false) app.confirmDeleteProject();
+    if (confirmProject?.disabled === false) hub.confirmDeleteProject();
   });
 }
 
@@ -99,52 +99,52 @@ function onEnter(field: HTMLInputElement | null, act: () => void): void {
   });
 }
 
-function wireNotices(app: Hub): void {
+function wireNotices(hub: Hub): void {
   onClicks({
-    'btn-close-app-alert': () => app.closeAppAlertModal(),
-    'btn-ok-app-alert': () => app.closeAppAlertModal(),
-    'btn-close-image-preview': () => app.closeImagePreview(),
-    'btn-astra-try': () => app.selectAstraAndCloseAnnouncement(),
-    'btn-astra-close': () => app.closeAstraAnnouncement(),
-    'btn-fable51-try': () => app.selectFable51AndCloseAnnouncement(),
-    'btn-fable51-close': () => app.closeFable51Announcement(),
+    'btn-close-app-alert': () => hub.closeAppAlertModal(),
+    'btn-ok-app-alert': () => hub.closeAppAlertModal(),
+    'btn-close-image-preview': () => hub.closeImagePreview(),
+    'btn-astra-try': () => hub.selectAstraAndCloseAnnouncement(),
+    'btn-astra-close': () => hub.closeAstraAnnouncement(),
+    'btn-fable51-try': () => hub.selectFable51AndCloseAnnouncement(),
+    'btn-fable51-close': () => hub.closeFable51Announcement(),
   });
 }
 
 // ---- projects, Rojo, rewinding
 
-function wireProjects(app: Hub): void {
-  const { projectManager } = app;
+function wireProjects(hub: Hub): void {
+  const { projectManager } = hub;
   /** The folder dialog knows whose folder it shows. */
   const withShownProject = (act: (projectId: string) => unknown) => () => {
     const projectId = projectManager._configureDirProjectId;
     if (projectId) act(projectId);
   };
   onClicks({
-    'btn-close-new-project': () => app.closeNewProjectModal(),
-    'btn-project-no-dir': () => app.createProjectWithoutDirectory(),
-    'btn-project-with-dir': () => app.createProjectWithDirectory(),
+    'btn-close-new-project': () => hub.closeNewProjectModal(),
+    'btn-project-no-dir': () => hub.createProjectWithoutDirectory(),
+    'btn-project-with-dir': () => hub.createProjectWithDirectory(),
     'btn-close-configure-dir': () => projectManager.closeConfigureDirModal(),
     'btn-change-dir': withShownProject((projectId) => projectManager.changeDirectory(projectId)),
     'btn-remove-dir': withShownProject((projectId) => projectManager.removeDirectory(projectId)),
-    'btn-close-folder-api-key': () => app.closeFolderApiKeyModal(),
-    'btn-cancel-folder-api-key': () => app.closeFolderApiKeyModal(),
-    'btn-save-folder-api-key': () => app.saveFolderApiKey(),
+    'btn-close-folder-api-key': () => hub.closeFolderApiKeyModal(),
+    'btn-cancel-folder-api-key': () => hub.closeFolderApiKeyModal(),
+    'btn-save-folder-api-key': () => hub.saveFolderApiKey(),
     'btn-close-folder-custom-prompt': () => projectManager.closeCustomPromptModal(),
     'btn-cancel-folder-custom-prompt': () => projectManager.closeCustomPromptModal(),
     'btn-save-folder-custom-prompt': () => projectManager.saveCustomPrompt(),
   });
-  onEnter(findById('input-folder-api-key', HTMLInputElement), () => app.saveFolderApiKey());
+  onEnter(findById('input-folder-api-key', HTMLInputElement), () => hub.saveFolderApiKey());
 }
 
-function wireRojo(app: Hub): void {
-  const { rojoManager } = app;
+function wireRojo(hub: Hub): void {
+  const { rojoManager } = hub;
   onClicks({
     'btn-close-rojo-setup': () => rojoManager.closeSetupModal(),
     'btn-rojo-setup-later': () => rojoManager.closeSetupModal(),
     'btn-rojo-setup-create': () => {
       rojoManager.closeSetupModal();
-      app.showNewProjectModal();
+      hub.showNewProjectModal();
     },
     'btn-close-rojo-error': () => rojoManager.closeErrorModal(),
     'btn-ok-rojo-error': () => rojoManager.closeErrorModal(),
@@ -153,18 +153,18 @@ function wireRojo(app: Hub): void {
   });
 }
 
-function wireRewind(app: Hub): void {
+function wireRewind(hub: Hub): void {
   onClicks({
-    'btn-close-edit-modal': () => app.closeEditConfirmModal(),
-    'btn-cancel-edit': () => app.closeEditConfirmModal(),
-    'btn-rewind-only': () => app.confirmRewind(false),
-    'btn-rewind-and-revert': () => app.confirmRewind(true),
+    'btn-close-edit-modal': () => hub.closeEditConfirmModal(),
+    'btn-cancel-edit': () => hub.closeEditConfirmModal(),
+    'btn-rewind-only': () => hub.confirmRewind(false),
+    'btn-rewind-and-revert': () => hub.confirmRewind(true),
   });
 }
 
 /** A click beside a dialog closes it, unless the dialog needs an answer. */
-function wireBackdrops(app: Hub): void {
-  const closers = dialogClosers(app).set('edit-confirm-modal', () => app.closeEditConfirmModal());
+function wireBackdrops(hub: Hub): void {
+  const closers = dialogClosers(hub).set('edit-confirm-modal', () => hub.closeEditConfirmModal());
   for (const backdrop of document.querySelectorAll('.modal-backdrop:not(.no-close)')) {
     const close = closers.get(backdrop.closest('.modal')?.id ?? '');
     if (close) backdrop.addEventListener('click', close);

@@ -1,12 +1,12 @@
 import type { Hub } from '../core/hub.ts';
 import { onClicks } from './bind.ts';
 
-export function wireSidebar(app: Hub): void {
+export function wireSidebar(hub: Hub): void {
   onClicks({
-    'btn-new-chat': () => app.createNewChat(),
-    'btn-start-chat': () => app.createNewChat(),
-    'btn-new-project': () => app.createNewProject(),
-    'btn-collapse-sidebar': () => app.toggleSidebar(),
-    'btn-expand-sidebar': () => app.toggleSidebar(),
+    'btn-new-chat': () => hub.createNewChat(),
+    'btn-start-chat': () => hub.createNewChat(),
+    'btn-new-project': () => hub.createNewProject(),
+    'btn-collapse-sidebar': () => hub.toggleSidebar(),
+    'btn-expand-sidebar': () => hub.toggleSidebar(),
   });
 }

@@ -20,24 +20,24 @@ export class ChatActivation {
 
   private readonly costRepair: ManagedCostRepair;
 
-  constructor(private readonly app: Hub) {
-    this.costRepair = new ManagedCostRepair(app);
+  constructor(private readonly hub: Hub) {
+    this.costRepair = new ManagedCostRepair(hub);
   }
 
   async open(chatId: string, projectId?: string): Promise<void> {
-    const { app } = this;
+    const { hub } = this;
     const project = this.findProject(chatId, projectId);
     const chat = project?.chats.find(({ id }) => id === chatId);
     if (!project || !chat) return;
     this.activationSequence += 1;
     const activation = this.activationSequence;
 
-    const open = app.store.getActiveChat();
-    if (open && open !== chat) app.messageHandler.cancelClaudeMissingSessionRetry(open.id);
+    const open = hub.store.getActiveChat();
+    if (open && open !== chat) hub.messageHandler.cancelClaudeMissingSessionRetry(open.id);
     if (isUnwritableChat(chat)) {
-      await app.projectManager.syncManager.ensureChatLoaded(chat, project.id);
+      await hub.projectManager.syncManager.ensureChatLoaded(chat, project.id);
       if (activation !== this.activationSequence) return;
-      if (!app.store.getChatById(chatId)) {
+      if (!hub.store.getChatById(chatId)) {
         this.openNext(project.id);
         return;
       }
@@ -49,10 +49,10 @@ export class ChatActivation {
 
   /** For the place of a chat that is gone: another of its project, else the first there is, else the welcome. */
   openNext(projectId: string): void {
-    const { app } = this;
+    const { hub } = this;
     const project =
-      app.projects.find(({ id, chats }) => id === projectId && chats.length > 0) ??
-      app.projects.find(({ chats }) => chats.length > 0);
+      hub.projects.find(({ id, chats }) => id === projectId && chats.length > 0) ??
+      hub.projects.find(({ chats }) => chats.length > 0);
     const next = project?.chats[0];
     if (project && next) {
       void this.open(next.id, project.id);
@@ -69,75 +69,75 @@ export class ChatActivation {
 
   /** For an open chat that is gone, and with it what the composer held. */
   close(): void {
-    const { app } = this;
+    const { hub } = this;
     const input = messageInput();
     input.value = '';
-    app.autoResizeTextarea(input);
+    hub.autoResizeTextarea(input);
     remove(KEYS.activeChat);
-    app.activeChat = null;
-    app.renderMessages();
+    hub.activeChat = null;
+    hub.renderMessages();
   }
 
   private findProject(chatId: string, projectId: string | undefined): Project | undefined {
     const holdsChat = ({ chats }: Project) => chats.some(({ id }) => id === chatId);
-    const { projects } = this.app;
+    const { projects } = this.hub;
     return (
       projects.find((project) => project.id === projectId && holdsChat(project)) ?? projects.find(holdsChat)
     );
   }
 
   private leaveOpenChat(next: Chat): void {
-    const { app } = this;
-    const open = app.store.getActiveChat();
+    const { hub } = this;
+    const open = hub.store.getActiveChat();
     const text = messageInput().value;
     if (!open) {
       // Written before this one could open.
-      if (text.trim() && !app.promptStash.has(next.id)) app.stashPromptDraft(next.id, text);
+      if (text.trim() && !hub.promptStash.has(next.id)) hub.stashPromptDraft(next.id, text);
       return;
     }
-    const imageCount = app.getComposerImages(open.id).length;
+    const imageCount = hub.getComposerImages(open.id).length;
     if (open !== next && isUntouchedChat(open, { text, imageCount })) this.removeUntouched(open);
-    else app.stashPromptDraft(open.id, text);
+    else hub.stashPromptDraft(open.id, text);
   }
 
   /** Nobody was told of it, so the tree's subscribers needn't hear of it either. */
   private removeUntouched(chat: Chat): void {
-    const { app } = this;
-    const project = app.projects.find(({ chats }) => chats.includes(chat));
+    const { hub } = this;
+    const project = hub.projects.find(({ chats }) => chats.includes(chat));
     if (!project) return;
     console.log('[CHAT] Auto-deleting empty chat:', chat.id);
-    app.projectManager.markChatDirty(chat.id);
+    hub.projectManager.markChatDirty(chat.id);
     project.chats.splice(project.chats.indexOf(chat), 1);
-    app.saveProjects();
-    app.stashPromptDraft(chat.id, '');
-    app.composerImageStash.delete(chat.id);
-    app.renderProjectList();
+    hub.saveProjects();
+    hub.stashPromptDraft(chat.id, '');
+    hub.composerImageStash.delete(chat.id);
+    hub.renderProjectList();
   }
 
   private show(chat: Chat, project: Project): void {
-    const { app } = this;
-    const wasOpen = app.store.get('activeChatId') === chat.id;
+    const { hub } = this;
+    const wasOpen = hub.store.get('activeChatId') === chat.id;
     // A crash in the middle of one has left it running.
-    if (!app.isChatProcessing(chat.id)) app.finalizeCompactionInChat(chat.id);
+    if (!hub.isChatProcessing(chat.id)) hub.finalizeCompactionInChat(chat.id);
     this.takeOverSelection(chat);
-    app.activeChat = chat;
-    app.activeProjectId = project.id;
+    hub.activeChat = chat;
+    hub.activeProjectId = project.id;
     set(KEYS.activeChat, chat.id);
     this.log(chat);
 
-    app.projectDir = project.workingDir;
-    app.updateProjectDirDisplay();
-    app.renderProjectList();
+    hub.projectDir = project.workingDir;
+    hub.updateProjectDirDisplay();
+    hub.renderProjectList();
     showChatScreen();
-    if (wasOpen) app.renderMessages();
+    if (wasOpen) hub.renderMessages();
     // Its timeline was drawn while the chat view may still have been hidden.
     else scrollChatMessagesToEnd({ force: true });
 
-    if (app.isChatProcessing(chat.id) && !document.querySelector('#messages .message-status.status-active')) {
+    if (hub.isChatProcessing(chat.id) && !document.querySelector('#messages .message-status.status-active')) {
       console.log('[SWITCH] Chat is processing but has no active status, recreating');
-      app.showStatus('Working');
+      hub.showStatus('Working');
     }
-    app.updateQueueIndicator();
+    hub.updateQueueIndicator();
     this.fillComposer(chat);
     void this.costRepair.repairLatestManagedCreditsTurn(chat);
   }
@@ -147,24 +147,24 @@ export class ChatActivation {
    * needs no change is opened without one.
    */
   private takeOverSelection(chat: Chat): void {
-    const { app } = this;
-    const managed = app.isUseQuorvexCreditsEnabled();
-    const migrated = managed && app.migrateLegacyQuorvexCreditsChat(chat) !== null;
-    const ownProvider = app.getChatProvider(chat);
-    const ownModel = chat.model || app.selectedModel || '';
+    const { hub } = this;
+    const managed = hub.isUseQuorvexCreditsEnabled();
+    const migrated = managed && hub.migrateLegacyQuorvexCreditsChat(chat) !== null;
+    const ownProvider = hub.getChatProvider(chat);
+    const ownModel = chat.model || hub.selectedModel || '';
     const model = managed
-      ? app.coerceQuorvexCreditsModel(ownModel)
-      : app.coerceModelForProvider(ownProvider, ownModel);
-    const provider = (managed && app.getProviderForModel(model)) || ownProvider;
+      ? hub.coerceQuorvexCreditsModel(ownModel)
+      : hub.coerceModelForProvider(ownProvider, ownModel);
+    const provider = (managed && hub.getProviderForModel(model)) || ownProvider;
 
-    app.selectModel(provider, model);
+    hub.selectModel(provider, model);
     if (!migrated && chat.provider === provider && chat.model === model) return;
     chat.provider = provider;
     chat.model = model;
     chat.updatedAt = Date.now();
-    app.projectManager.markChatForFullUpdate(chat.id);
-    app.saveProjects();
-    app.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
+    hub.projectManager.markChatForFullUpdate(chat.id);
+    hub.saveProjects();
+    hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
   }
 
   private log(chat: Chat): void {
@@ -179,15 +179,15 @@ export class ChatActivation {
   }
 
   private fillComposer(chat: Chat): void {
-    const { app } = this;
+    const { hub } = this;
     const input = messageInput();
-    input.value = app.getRestorablePromptDraft(chat.id);
-    app.autoResizeTextarea(input);
-    app.slashCommandManager.updateForInput(input.value);
-    app.renderComposerImagePreview();
-    app.renderComposerContextUsage(chat);
-    app.updateSendButton();
+    input.value = hub.getRestorablePromptDraft(chat.id);
+    hub.autoResizeTextarea(input);
+    hub.slashCommandManager.updateForInput(input.value);
+    hub.renderComposerImagePreview();
+    hub.renderComposerContextUsage(chat);
+    hub.updateSendButton();
     // A name that is edited in the sidebar keeps the keyboard.
-    if (!app.editingChatId && !app.editingProjectId) input.focus();
+    if (!hub.editingChatId && !hub.editingProjectId) input.focus();
   }
 }

@@ -10,12 +10,12 @@ import { buildChat } from './new-chat.ts';
 export class ChatManager implements ChatManagerApi {
   private readonly activation: ChatActivation;
 
-  constructor(private readonly app: Hub) {
-    this.activation = new ChatActivation(app);
+  constructor(private readonly hub: Hub) {
+    this.activation = new ChatActivation(hub);
   }
 
   findById(chatId: string): Chat | null {
-    return this.app.store.getChatById(chatId);
+    return this.hub.store.getChatById(chatId);
   }
 
   setActive(chatId: string, projectId?: string): Promise<void> {
@@ -27,108 +27,108 @@ export class ChatManager implements ChatManagerApi {
   }
 
   create(): Chat | null {
-    return this.createInProject(this.app.projectManager.getActive()?.id ?? '');
+    return this.createInProject(this.hub.projectManager.getActive()?.id ?? '');
   }
 
   createInProject(projectId: string, seed: Partial<Chat> = {}): Chat | null {
-    const { app } = this;
-    const project = app.projects.find(({ id }) => id === projectId);
+    const { hub } = this;
+    const project = hub.projects.find(({ id }) => id === projectId);
     if (!project) return null;
     const chat = this.build(seed);
-    if (!app.store.addChat(projectId, chat)) {
+    if (!hub.store.addChat(projectId, chat)) {
       console.warn('[CHAT] Failed to add chat (may be duplicate):', chat.id);
       return null;
     }
     project.expanded = true;
-    app.projectManager.markChatDirty(chat.id);
-    app.saveProjects();
-    app.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
-    app.activeProjectId = projectId;
+    hub.projectManager.markChatDirty(chat.id);
+    hub.saveProjects();
+    hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
+    hub.activeProjectId = projectId;
     void this.setActive(chat.id, projectId);
-    app.renderProjectList();
-    app.prewarmCodexSession(chat);
+    hub.renderProjectList();
+    hub.prewarmCodexSession(chat);
     return chat;
   }
 
   startEditingName(chatId: string): void {
-    this.app.editingChatId = chatId;
-    this.app.renderProjectList();
+    this.hub.editingChatId = chatId;
+    this.hub.renderProjectList();
   }
 
   finishEditingName(chatId: string, name: string): void {
-    this.app.editingChatId = null;
+    this.hub.editingChatId = null;
     void this.renameById(chatId, name);
   }
 
   async renameById(chatId: string, name: string): Promise<void> {
-    const { app } = this;
+    const { hub } = this;
     const title = name.trim() || 'Untitled Chat';
     const chat = this.findById(chatId);
     if (chat) {
       chat.title = title;
-      app.renderProjectList();
+      hub.renderProjectList();
       await this.load(chat);
     }
     // Its file may have brought the old title back, or told that the chat was deleted.
     if (chat && this.findById(chatId)) {
       chat.title = title;
-      app.projectManager.queueTitleUpdate(chatId, title);
-      app.saveProjects();
-      app.chatSync.scheduleChatCommit({ chatId, reason: 'chat_rename' });
+      hub.projectManager.queueTitleUpdate(chatId, title);
+      hub.saveProjects();
+      hub.chatSync.scheduleChatCommit({ chatId, reason: 'chat_rename' });
     }
-    app.renderProjectList();
+    hub.renderProjectList();
   }
 
   async delete(chatId: string, projectId: string): Promise<void> {
-    const { app } = this;
-    const project = app.projects.find(({ id }) => id === projectId);
+    const { hub } = this;
+    const project = hub.projects.find(({ id }) => id === projectId);
     const chat = project?.chats.find(({ id }) => id === chatId);
     if (!project || !chat) return;
     // The commit takes a copy of the whole timeline.
     await this.load(chat);
-    app.chatSync.scheduleChatCommit({
+    hub.chatSync.scheduleChatCommit({
       chatId,
       reason: 'chat_delete',
       deletedChat: structuredClone(chat),
       projectId,
       projectDir: project.workingDir,
     });
-    const wasOpen = app.store.get('activeChatId') === chatId;
-    app.projectManager.markChatDirty(chatId);
-    app.store.removeChat(chatId);
-    app.saveProjects();
+    const wasOpen = hub.store.get('activeChatId') === chatId;
+    hub.projectManager.markChatDirty(chatId);
+    hub.store.removeChat(chatId);
+    hub.saveProjects();
     this.forget(chatId);
     if (wasOpen) {
       this.activation.close();
       this.activation.openNext(projectId);
     }
-    app.renderComposerImagePreview();
-    app.updateSendButton();
-    app.renderProjectList();
+    hub.renderComposerImagePreview();
+    hub.updateSendButton();
+    hub.renderProjectList();
   }
 
   private build(seed: Partial<Chat>): Chat {
-    const { app } = this;
+    const { hub } = this;
     const now = Date.now();
-    const provider = app.normalizeModelProvider(seed.provider ?? app.modelProvider);
-    const model = app.coerceModelForProvider(provider, seed.model ?? app.selectedModel ?? '');
+    const provider = hub.normalizeModelProvider(seed.provider ?? hub.modelProvider);
+    const model = hub.coerceModelForProvider(provider, seed.model ?? hub.selectedModel ?? '');
     return buildChat(seed, { id: `chat-${now}-${randomId(6)}`, now, provider, model });
   }
 
   private async load(chat: Chat): Promise<void> {
-    const project = this.app.projects.find(({ chats }) => chats.includes(chat));
+    const project = this.hub.projects.find(({ chats }) => chats.includes(chat));
     if (isUnwritableChat(chat) && project) {
-      await this.app.projectManager.syncManager.ensureChatLoaded(chat, project.id);
+      await this.hub.projectManager.syncManager.ensureChatLoaded(chat, project.id);
     }
   }
 
   forget(chatId: string): void {
-    const { app } = this;
-    app.stashPromptDraft(chatId, '');
-    app.composerImageStash.delete(chatId);
-    app.wsManager.send({ type: 'delete_session', session_id: chatId });
-    app.stopProcessingChat(chatId);
-    app.setPendingMessage(chatId, '');
-    app.messageQueues.delete(chatId);
+    const { hub } = this;
+    hub.stashPromptDraft(chatId, '');
+    hub.composerImageStash.delete(chatId);
+    hub.wsManager.send({ type: 'delete_session', session_id: chatId });
+    hub.stopProcessingChat(chatId);
+    hub.setPendingMessage(chatId, '');
+    hub.messageQueues.delete(chatId);
   }
 }

@@ -44,12 +44,12 @@ export function findLatestManagedCreditsTurn({ timeline }: Pick<Chat, 'timeline'
 export class ManagedCostRepair {
   private readonly billingRepairInFlight = new Set<string>();
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   /** Whether the shown cost was raised. Never rejects. */
   async repairLatestManagedCreditsTurn(chat: Chat): Promise<boolean> {
     const turn = findLatestManagedCreditsTurn(chat);
-    const apiKey = this.app.getEffectiveApiKey();
+    const apiKey = this.hub.getEffectiveApiKey();
     if (!turn || !apiKey) return false;
     const turnId = `${chat.id}:${turn.messageIndex}`;
     if (this.billingRepairInFlight.has(turnId)) return false;
@@ -67,7 +67,7 @@ export class ManagedCostRepair {
   }
 
   private async askForCharge(turnId: string, apiKey: string): Promise<number> {
-    const site = resolveSiteUrlForApiKey(apiKey, this.app.config.siteUrl);
+    const site = resolveSiteUrlForApiKey(apiKey, this.hub.config.siteUrl);
     const response = await fetch(`${site}/api/ai/credits/request?turn_id=${encodeURIComponent(turnId)}`, {
       headers: { Authorization: `Bearer ${apiKey}` },
       signal: AbortSignal.timeout(BILLING_REPAIR_TIMEOUT_MS),
@@ -79,21 +79,21 @@ export class ManagedCostRepair {
 
   /** The shown cost is only ever raised. It is read again: a late cost frame may have put it right meanwhile. */
   private raise(chat: Chat, messageIndex: number, charged: number): boolean {
-    const { app } = this;
+    const { hub } = this;
     const turn = findLatestManagedCreditsTurn(chat);
     if (turn?.messageIndex !== messageIndex) return false;
     const missing = charged - turn.storedCost;
     if (missing <= BILLING_REPAIR_EPSILON) return false;
-    const raised = app.messageRenderer.addCompletedTurnActionCost(
+    const raised = hub.messageRenderer.addCompletedTurnActionCost(
       chat.id,
       messageIndex,
       missing,
       MANAGED_TURN_COST,
     );
     if (!raised) return false;
-    app.projectManager.markChatForFullUpdate(chat.id);
-    app.saveProjects();
-    app.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'managed_credits_reload_repair' });
+    hub.projectManager.markChatForFullUpdate(chat.id);
+    hub.saveProjects();
+    hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'managed_credits_reload_repair' });
     return true;
   }
 }

@@ -24,7 +24,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
   private isFollowing = false;
   private closeTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   bind(): void {
     const scroller = findById('sidebar-scroll') ?? findById('chat-list');
@@ -78,12 +78,12 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     if (!menuButton) return;
     event.stopPropagation();
     // On the next turn: this click would close the menu.
-    setTimeout(() => this.app.projectManager.showMenu(projectId, menuButton.getBoundingClientRect()));
+    setTimeout(() => this.hub.projectManager.showMenu(projectId, menuButton.getBoundingClientRect()));
   }
 
   private isSorting(): boolean {
     return (
-      this.app.projectManager.isMovingFolder() || document.body.classList.contains('is-sortable-dragging')
+      this.hub.projectManager.isMovingFolder() || document.body.classList.contains('is-sortable-dragging')
     );
   }
 
@@ -100,13 +100,13 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
   }
 
   private describe(row: HTMLElement): HTMLElement[] {
-    const { projects } = this.app;
+    const { projects } = this.hub;
     const { chatId } = row.dataset;
     const projectId = row.closest<HTMLElement>('[data-project-id]')?.dataset.projectId;
     const project = projects.find(({ id }) => id === projectId);
     if (!chatId) return project ? renderProjectCard(project) : [];
-    const chat = this.app.findChatById(chatId);
-    return chat ? renderChatCard(this.app, chat, project) : [];
+    const chat = this.hub.findChatById(chatId);
+    return chat ? renderChatCard(this.hub, chat, project) : [];
   }
 
   private place(row: HTMLElement, instant: boolean): void {
@@ -150,7 +150,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     card.classList.add('is-following');
     const step = () => {
       const row = this.isOpen && this.row?.isConnected ? this.row : null;
-      const goesOn = row !== null && this.app.projectManager.isMovingFolder();
+      const goesOn = row !== null && this.hub.projectManager.isMovingFolder();
       if (row) this.place(row, true);
       if (goesOn) {
         requestAnimationFrame(step);

@@ -25,26 +25,26 @@ export function neighbour<Entry>(
 export class Sidebar implements SidebarApi {
   private readonly narrowWindow = matchMedia(NARROW_WINDOW);
 
-  constructor(private readonly app: Hub) {
+  constructor(private readonly hub: Hub) {
     const stored = getRaw(KEYS.sidebarCollapsed);
-    app.hasUserSidebarPreference = stored !== null;
-    app.sidebarCollapsed = stored === null ? this.shouldAutoCollapseSidebar() : stored === 'true';
+    hub.hasUserSidebarPreference = stored !== null;
+    hub.sidebarCollapsed = stored === null ? this.shouldAutoCollapseSidebar() : stored === 'true';
   }
 
   applySidebarState(): void {
-    const { sidebarCollapsed } = this.app;
+    const { sidebarCollapsed } = this.hub;
     byId('sidebar').classList.toggle('collapsed', sidebarCollapsed);
     byId('btn-expand-sidebar').classList.toggle('hidden', !sidebarCollapsed);
   }
 
   toggleSidebar(): void {
-    this.app.hasUserSidebarPreference = true;
-    this.app.sidebarCollapsed = !this.app.sidebarCollapsed;
-    set(KEYS.sidebarCollapsed, this.app.sidebarCollapsed);
+    this.hub.hasUserSidebarPreference = true;
+    this.hub.sidebarCollapsed = !this.hub.sidebarCollapsed;
+    set(KEYS.sidebarCollapsed, this.hub.sidebarCollapsed);
     const hadFocus = document.activeElement?.matches('#btn-collapse-sidebar, #btn-expand-sidebar');
     this.applySidebarState();
     // One button takes the place of the other, and the keyboard goes with it.
-    if (hadFocus) byId(this.app.sidebarCollapsed ? 'btn-expand-sidebar' : 'btn-collapse-sidebar').focus();
+    if (hadFocus) byId(this.hub.sidebarCollapsed ? 'btn-expand-sidebar' : 'btn-collapse-sidebar').focus();
   }
 
   shouldAutoCollapseSidebar(): boolean {
@@ -53,11 +53,11 @@ export class Sidebar implements SidebarApi {
 
   /** Follows the window's width until the user has chosen. */
   bindSidebarAutoCollapse(): void {
-    if (this.app.hasUserSidebarPreference) return;
+    if (this.hub.hasUserSidebarPreference) return;
     const follow = () => {
       const collapsed = this.shouldAutoCollapseSidebar();
-      if (this.app.hasUserSidebarPreference || collapsed === this.app.sidebarCollapsed) return;
-      this.app.sidebarCollapsed = collapsed;
+      if (this.hub.hasUserSidebarPreference || collapsed === this.hub.sidebarCollapsed) return;
+      this.hub.sidebarCollapsed = collapsed;
       this.applySidebarState();
     };
     this.narrowWindow.addEventListener('change', follow);
@@ -69,20 +69,20 @@ export class Sidebar implements SidebarApi {
     const column = findById('chat-main-column');
     if (!column) return;
     const update = () => this.updateChatFloatingComposerClearance();
-    this.app.chatFloatingClearanceObserver?.disconnect();
-    this.app.chatFloatingClearanceObserver = new ResizeObserver(update);
-    this.app.chatFloatingClearanceObserver.observe(column);
+    this.hub.chatFloatingClearanceObserver?.disconnect();
+    this.hub.chatFloatingClearanceObserver = new ResizeObserver(update);
+    this.hub.chatFloatingClearanceObserver.observe(column);
     window.addEventListener('resize', update);
     update();
   }
 
   updateChatFloatingComposerClearance(): void {
-    const { app } = this;
-    if (app.pendingChatFloatingClearanceFrame !== null) {
-      cancelAnimationFrame(app.pendingChatFloatingClearanceFrame);
+    const { hub } = this;
+    if (hub.pendingChatFloatingClearanceFrame !== null) {
+      cancelAnimationFrame(hub.pendingChatFloatingClearanceFrame);
     }
-    app.pendingChatFloatingClearanceFrame = requestAnimationFrame(() => {
-      app.pendingChatFloatingClearanceFrame = null;
+    hub.pendingChatFloatingClearanceFrame = requestAnimationFrame(() => {
+      hub.pendingChatFloatingClearanceFrame = null;
       const height = findById('chat-main-column')?.getBoundingClientRect().height;
       if (height === undefined) return;
       const clearance = Math.max(MIN_COMPOSER_CLEARANCE_PX, Math.ceil(height));
@@ -94,14 +94,14 @@ export class Sidebar implements SidebarApi {
 
   /** Opens the chat above or below the active one, closed folders and hidden pages included. */
   navigateChat(direction: -1 | 1): void {
-    const { app } = this;
+    const { hub } = this;
     // The tree lists the newest project first.
-    const entries = app.projects
+    const entries = hub.projects
       .toReversed()
-      .flatMap((project) => app.getSortedChats(project.chats).map((chat) => ({ chat, project })));
-    const target = neighbour(entries, ({ chat }) => chat.id === app.activeChat?.id, direction);
+      .flatMap((project) => hub.getSortedChats(project.chats).map((chat) => ({ chat, project })));
+    const target = neighbour(entries, ({ chat }) => chat.id === hub.activeChat?.id, direction);
     if (!target) return;
-    void app.setActiveChat(target.chat.id, target.project.id);
+    void hub.setActiveChat(target.chat.id, target.project.id);
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth';
     document
       .querySelector(`.chat-item[data-chat-id="${CSS.escape(target.chat.id)}"]`)

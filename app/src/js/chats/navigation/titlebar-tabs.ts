@@ -66,7 +66,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
   /** The active tab as it was last scrolled into view: from there on the user may scroll elsewhere. */
   private shownTab: Element | null = null;
 
-  constructor(private readonly app: Hub) {
+  constructor(private readonly hub: Hub) {
     this.tabs = readTabs(getJSON(OPEN_TABS_KEY, []));
   }
 
@@ -81,8 +81,8 @@ export class TitlebarTabs implements TitlebarTabsApi {
     strip.addEventListener('keydown', (event) => this.onKeyDown(event));
     this.sortable = this.bindReordering(strip);
 
-    this.app.store.subscribe('activeChatId', () => this.schedule());
-    this.app.store.subscribe('projects', () => this.schedule());
+    this.hub.store.subscribe('activeChatId', () => this.schedule());
+    this.hub.store.subscribe('projects', () => this.schedule());
     // A renamed chat and a chat on another provider redraw the sidebar, and nothing else tells of them.
     const sidebar = findById('sidebar-scroll') ?? findById('chat-list');
     const observer = new MutationObserver(() => this.schedule());
@@ -144,7 +144,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
   }
 
   private render(): void {
-    const { strip, sortable, app } = this;
+    const { strip, sortable, hub } = this;
     if (!strip) return;
     if (sortable?.isDragging) {
       this.isHeldBack = true;
@@ -156,12 +156,12 @@ export class TitlebarTabs implements TitlebarTabsApi {
     }
     this.isHeldBack = false;
     // Until the chats are loaded, the tabs of the last run wait.
-    if (app.store.get('projects').length === 0) return;
+    if (hub.store.get('projects').length === 0) return;
 
-    const activeId = app.store.get('activeChatId');
+    const activeId = hub.store.get('activeChatId');
     if (activeId !== this.closingId) this.closingId = null;
-    const chats = new Map(app.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
-    const exists = (id: string) => chats.has(id) || !app.projectManager.treeIsKnown;
+    const chats = new Map(hub.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
+    const exists = (id: string) => chats.has(id) || !hub.projectManager.treeIsKnown;
     this.keep(refreshTabs(this.tabs, { exists, activeId, closingId: this.closingId }));
     placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
     const active = strip.querySelector('.tab.active');
@@ -198,7 +198,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const index = this.tabs.indexOf(chatId);
     if (index < 0 || this.tabs.length === 1) return;
     this.keep(this.tabs.toSpliced(index, 1));
-    if (chatId === this.app.store.get('activeChatId')) {
+    if (chatId === this.hub.store.get('activeChatId')) {
       this.closingId = chatId;
       this.activate(this.tabs[index] ?? this.tabs[index - 1] ?? '');
     }
@@ -211,7 +211,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
   }
 
   private activate(chatId: string): void {
-    if (!this.app.store.getChatById(chatId) || chatId === this.app.store.get('activeChatId')) return;
-    void this.app.chatManager.setActive(chatId);
+    if (!this.hub.store.getChatById(chatId) || chatId === this.hub.store.get('activeChatId')) return;
+    void this.hub.chatManager.setActive(chatId);
   }
 }

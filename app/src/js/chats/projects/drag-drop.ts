@@ -24,7 +24,7 @@ export class DragDrop implements DragDropApi {
   /** Elements that the drag has entered and not left: it has left the window when there is none. */
   private entered = 0;
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   setup(): void {
     const onDrag = (type: 'dragenter' | 'dragleave' | 'dragover' | 'drop', act: (event: DragEvent) => void) =>
@@ -53,17 +53,17 @@ export class DragDrop implements DragDropApi {
   }
 
   async handleDroppedFolder(folder: string): Promise<void> {
-    const { app } = this;
+    const { hub } = this;
     const isOfFolder = ({ workingDir }: Project) =>
       Boolean(workingDir) && comparable(workingDir ?? '') === comparable(folder);
-    const project = app.projects.find(isOfFolder);
+    const project = hub.projects.find(isOfFolder);
     if (project) {
       console.log('[DROP] Found existing project:', project.id, project.name);
-      app.projectManager.setActive(project.id);
+      hub.projectManager.setActive(project.id);
       return;
     }
     console.log('[DROP] Creating new project for folder:', folder);
-    createProject(app, { name: projectNameFromFolder(folder), workingDir: folder });
+    createProject(hub, { name: projectNameFromFolder(folder), workingDir: folder });
   }
 
   private async takeDrop(file: File): Promise<void> {

@@ -29,8 +29,8 @@ export class ProjectUI {
   private renderPending = false;
   private nameField: HTMLInputElement | null = null;
 
-  constructor(private readonly app: Hub) {
-    this.input = new TreeInput(app, {
+  constructor(private readonly hub: Hub) {
+    this.input = new TreeInput(hub, {
       togglePin: (chatId) => {
         this.pins.togglePinned(chatId);
         this.renderList();
@@ -66,8 +66,8 @@ export class ProjectUI {
   }
 
   private draw(list: HTMLElement): void {
-    const projects = this.app.store.get('projects');
-    if (this.app.projectManager.treeIsKnown) this.pins.prunePinned(projects);
+    const projects = this.hub.store.get('projects');
+    if (this.hub.projectManager.treeIsKnown) this.pins.prunePinned(projects);
     this.renderPinned(projects.toReversed());
     const folders = projects.toReversed().map((project) => this.drawFolder(project));
     placeChildren(list, folders);
@@ -100,8 +100,8 @@ export class ProjectUI {
     const folder = this.folders.get(project.id) ?? new ProjectFolder(project.id);
     this.folders.set(project.id, folder);
     folder.showHeader(
-      { projectId: project.id, name: project.name, isEdited: this.app.editingProjectId === project.id },
-      { isActive: this.app.activeProjectId === project.id, isOpen: project.expanded },
+      { projectId: project.id, name: project.name, isEdited: this.hub.editingProjectId === project.id },
+      { isActive: this.hub.activeProjectId === project.id, isOpen: project.expanded },
     );
     const rows = this.elementsFor(project.id, this.viewProjectChats(project));
     folder.showChats(rows, project.expanded);
@@ -116,7 +116,7 @@ export class ProjectUI {
 
   /** A closed folder holds the active chat's row alone, so that there is a row to find it by. */
   private viewProjectChats(project: Project): KeyedView[] {
-    const activeId = this.app.store.get('activeChatId');
+    const activeId = this.hub.store.get('activeChatId');
     const chats = project.chats.filter(({ id }) => !this.pins.isPinned(id));
     if (!project.expanded) {
       this.extraPages.delete(project.id);
@@ -131,13 +131,13 @@ export class ProjectUI {
 
   private viewChat(chat: Chat, project: Project, isPinned = false): KeyedView {
     const key = `chat:${chat.id}`;
-    if (this.app.editingChatId === chat.id) {
+    if (this.hub.editingChatId === chat.id) {
       return [key, { chatId: chat.id, projectId: project.id, isPinned, isEdited: true }];
     }
     return [
       key,
       viewChatRow(chat, project.id, {
-        isProcessing: this.app.isChatProcessing(chat.id),
+        isProcessing: this.hub.isChatProcessing(chat.id),
         isPinned,
         projectLabel: isPinned ? project.name : '',
       }),
@@ -153,13 +153,13 @@ export class ProjectUI {
   private drawRow(view: RowView): HTMLElement {
     if ('hasMore' in view) return drawPaging(view);
     if (!('isEdited' in view)) return renderItem(view);
-    const chat = this.app.findChatById(view.chatId);
+    const chat = this.hub.findChatById(view.chatId);
     return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
   }
 
   /** By class alone: a row that is drawn anew between two clicks gets no double click. */
   private markActiveChat(): void {
-    const activeId = this.app.store.get('activeChatId');
+    const activeId = this.hub.store.get('activeChatId');
     for (const row of document.querySelectorAll<HTMLElement>('.chat-item')) {
       row.classList.toggle('active', row.dataset.chatId === activeId);
     }

@@ -25,7 +25,7 @@ export class TreeInput {
   private isPaused = false;
 
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly actions: TreeActions,
   ) {}
 
@@ -80,7 +80,7 @@ export class TreeInput {
       this.actions.togglePin(chatId);
     } else if (closest(event, '.chat-item-delete')) {
       const title = row.querySelector('.chat-item-title')?.textContent ?? '';
-      this.app.showDeleteChatModal(chatId, projectId, title.trim());
+      this.hub.showDeleteChatModal(chatId, projectId, title.trim());
     } else {
       this.openChat(row);
     }
@@ -89,25 +89,25 @@ export class TreeInput {
   private onHeaderClick(event: MouseEvent, header: HTMLElement): void {
     const projectId = folderOf(header);
     const menuButton = closest(event, '.project-menu-btn');
-    if (menuButton) showProjectMenu(this.app, projectId, menuButton.getBoundingClientRect());
-    else if (closest(event, '.project-add-chat-btn')) this.app.chatManager.createInProject(projectId);
+    if (menuButton) showProjectMenu(this.hub, projectId, menuButton.getBoundingClientRect());
+    else if (closest(event, '.project-add-chat-btn')) this.hub.chatManager.createInProject(projectId);
     else this.toggleProjectFromRow(projectId);
   }
 
   private openChat(row: HTMLElement): void {
     if (row.classList.contains('editing')) return;
-    void this.app.setActiveChat(row.dataset.chatId ?? '', row.dataset.projectId ?? '');
+    void this.hub.setActiveChat(row.dataset.chatId ?? '', row.dataset.projectId ?? '');
   }
 
   /** Flips the folder and makes its project the active one, which by itself opens a closed folder. */
   private toggleProjectFromRow(projectId: string): void {
-    const { app } = this;
-    const project = app.projects.find(({ id }) => id === projectId);
+    const { hub } = this;
+    const project = hub.projects.find(({ id }) => id === projectId);
     if (!project) return;
     const wasOpen = project.expanded;
-    const wasActive = app.activeProjectId === projectId;
-    if (!wasActive) app.projectManager.setActive(projectId);
-    if (wasActive || wasOpen) app.projectManager.toggleExpanded(projectId);
+    const wasActive = hub.activeProjectId === projectId;
+    if (!wasActive) hub.projectManager.setActive(projectId);
+    if (wasActive || wasOpen) hub.projectManager.toggleExpanded(projectId);
   }
 
   private handleListKeyDown(event: KeyboardEvent): void {
@@ -128,9 +128,9 @@ export class TreeInput {
     if (event.key === 'Enter') {
       this.finishRename(field);
     } else if (event.key === 'Escape') {
-      this.app.editingChatId = null;
-      this.app.editingProjectId = null;
-      this.app.renderProjectList();
+      this.hub.editingChatId = null;
+      this.hub.editingProjectId = null;
+      this.hub.renderProjectList();
     } else {
       return;
     }
@@ -143,11 +143,11 @@ export class TreeInput {
   }
 
   private finishRename({ dataset, value }: HTMLInputElement): void {
-    const { app } = this;
+    const { hub } = this;
     const { chatId, projectId } = dataset;
-    if (chatId && app.editingChatId === chatId) app.chatManager.finishEditingName(chatId, value);
-    else if (projectId && app.editingProjectId === projectId) {
-      app.projectManager.finishEditingName(projectId, value);
+    if (chatId && hub.editingChatId === chatId) hub.chatManager.finishEditingName(chatId, value);
+    else if (projectId && hub.editingProjectId === projectId) {
+      hub.projectManager.finishEditingName(projectId, value);
     }
   }
 
@@ -156,15 +156,15 @@ export class TreeInput {
     if (!header || closest(event, 'input')) return;
     event.preventDefault();
     // The menu stands 4 px below its anchor.
-    showProjectMenu(this.app, folderOf(header), { left: event.clientX, bottom: event.clientY - 4 });
+    showProjectMenu(this.hub, folderOf(header), { left: event.clientX, bottom: event.clientY - 4 });
   }
 
   private handleListDblClick(event: MouseEvent): void {
     const title = closest(event, '.chat-item-title, .project-name');
     if (!title) return;
     const chatId = title.closest<HTMLElement>('.chat-item')?.dataset.chatId;
-    if (chatId) this.app.chatManager.startEditingName(chatId);
-    else this.app.projectManager.startEditingName(folderOf(title));
+    if (chatId) this.hub.chatManager.startEditingName(chatId);
+    else this.hub.projectManager.startEditingName(folderOf(title));
   }
 
   private bindFolderDragReorder(list: HTMLElement): SortableHandle {
@@ -176,7 +176,7 @@ export class TreeInput {
       items: folders,
       itemFromEvent: (event) => {
         const header = closest(event, '.project-header');
-        if (!header || closest(event, 'button, input, textarea') || this.app.editingProjectId) return null;
+        if (!header || closest(event, 'button, input, textarea') || this.hub.editingProjectId) return null;
         return header.closest<HTMLElement>('.project-folder');
       },
       axis: 'y',
@@ -188,7 +188,7 @@ export class TreeInput {
         const after = newIndex > oldIndex;
         if (after) target?.after(folder);
         else target?.before(folder);
-        const { projects } = this.app;
+        const { projects } = this.hub;
         const moved = moveProject(
           projects,
           folder.dataset.projectId ?? '',
@@ -196,8 +196,8 @@ export class TreeInput {
           after,
         );
         if (!moved) return;
-        this.app.projects = moved;
-        this.app.saveProjects();
+        this.hub.projects = moved;
+        this.hub.saveProjects();
       },
       onDragEnd: this.actions.onDragEnd,
     });

@@ -24,31 +24,31 @@ export function readError(frame: Received<InboundFrame>): TurnError {
 }
 
 /** Resuming the session would fail every turn to come; without it the next one rebuilds it from the timeline. */
-function forgetClaudeSession(app: Hub, chat: Chat): void {
+function forgetClaudeSession(hub: Hub, chat: Chat): void {
   chat.claudeSessionId = null;
   chat.turnCheckpoints = {};
   chat.hasHistory = false;
-  app.saveProjects();
-  app.wsManager.send({ type: 'delete_session', session_id: chat.id });
+  hub.saveProjects();
+  hub.wsManager.send({ type: 'delete_session', session_id: chat.id });
 }
 
-export function onError(app: Hub, ctx: FrameContext): void {
+export function onError(hub: Hub, ctx: FrameContext): void {
   const { msg, targetChatId } = ctx;
   const { text, code } = readError(msg);
   const isMissingSession = code === 'claude_session_not_found' || isClaudeMissingSessionMessage(text);
   const isFinal = code !== '' || readText(msg.error) !== '';
-  if (isMissingSession && !isFinal && targetChatId && app.isChatProcessing(targetChatId)) {
+  if (isMissingSession && !isFinal && targetChatId && hub.isChatProcessing(targetChatId)) {
     // What Claude Code printed; the error that ends the turn follows.
     console.log('[CLAUDE] Waiting for the end of a turn whose conversation is missing:', targetChatId);
     return;
   }
   const chat = ctx.getTargetChat();
-  const lostClaudeSession = isMissingSession && getTargetProvider(app, chat) === 'claude';
+  const lostClaudeSession = isMissingSession && getTargetProvider(hub, chat) === 'claude';
   aside(() => {
-    if (chat && text) app.addErrorMessageToChat(text, chat, ctx.isOnTargetChat);
+    if (chat && text) hub.addErrorMessageToChat(text, chat, ctx.isOnTargetChat);
   });
-  endTurn(app, ctx, 'error', {
-    settleCost: (chatId) => app.cancelTurnActionCost(chatId),
-    replaceSession: lostClaudeSession ? (lost) => forgetClaudeSession(app, lost) : undefined,
+  endTurn(hub, ctx, 'error', {
+    settleCost: (chatId) => hub.cancelTurnActionCost(chatId),
+    replaceSession: lostClaudeSession ? (lost) => forgetClaudeSession(hub, lost) : undefined,
   });
 }

@@ -6,29 +6,29 @@ import type { FrameContext } from './frame-context.ts';
 import { readFields, readText } from './payload.ts';
 import { closeStatus } from './turn-end.ts';
 
-export function onWorkingHint(app: Hub, ctx: FrameContext): void {
+export function onWorkingHint(hub: Hub, ctx: FrameContext): void {
   const chatId = ctx.targetChatId;
   if (!chatId) return;
   const fields = readFields(ctx.msg.content);
   const command = readText(fields.command);
   const { label, detail } = displayWorkingHint(readText(fields.label) || 'Working', readText(fields.detail));
   if (isCompactionWorkingHint(label, detail)) {
-    closeStatus(app, ctx);
-    app.beginCompactionInChat(chatId);
+    closeStatus(hub, ctx);
+    hub.beginCompactionInChat(chatId);
     return;
   }
-  app.finalizeCompactionInChat(chatId);
-  app.planModeManager.handleWorkingHint(chatId, label, detail);
+  hub.finalizeCompactionInChat(chatId);
+  hub.planModeManager.handleWorkingHint(chatId, label, detail);
   // The reasoning that streams into the chat says it better.
   const isBareThinking = label === 'Thinking' && !detail && !command;
-  if (isBareThinking && app.messageRenderer.hasStreamingThinking(chatId)) return;
-  if (ctx.isOnTargetChat) app.showStatus(label, detail, command);
-  else app.saveStatusToChat(chatId, label, detail, command);
+  if (isBareThinking && hub.messageRenderer.hasStreamingThinking(chatId)) return;
+  if (ctx.isOnTargetChat) hub.showStatus(label, detail, command);
+  else hub.saveStatusToChat(chatId, label, detail, command);
 }
 
-export function onCommandOutput(app: Hub, ctx: FrameContext): void {
+export function onCommandOutput(hub: Hub, ctx: FrameContext): void {
   const { command, output } = ctx.msg;
   if (ctx.targetChatId) {
-    app.statusManager.attachCommandOutput(ctx.targetChatId, readText(command), readText(output));
+    hub.statusManager.attachCommandOutput(ctx.targetChatId, readText(command), readText(output));
   }
 }

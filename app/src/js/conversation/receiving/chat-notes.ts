@@ -11,7 +11,7 @@ const MAX_CAPTION_LENGTH = 200;
 const MAX_SAVE_NOTE_LENGTH = 1000;
 const MAX_SKILLS_NOTE_LENGTH = 600;
 
-export function onChatImage(app: Hub, ctx: FrameContext): void {
+export function onChatImage(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
   const path = readText(ctx.msg.path).trim();
   // The frames of an effect belong on a sheet, and there is none yet.
@@ -25,25 +25,25 @@ export function onChatImage(app: Hub, ctx: FrameContext): void {
     caption: cutText(readText(ctx.msg.caption).trim(), MAX_CAPTION_LENGTH),
     source: ctx.msg.source === 'blender' ? 'blender' : 'studio',
   };
-  appendItem(app, chat, item);
-  if (ctx.isOnTargetChat) app.messageRenderer.appendChatImageElement(item);
+  appendItem(hub, chat, item);
+  if (ctx.isOnTargetChat) hub.messageRenderer.appendChatImageElement(item);
 }
 
 /** The helper's account of the script edits that it saved to Studio, or failed to save. */
-export function onScriptSaveNotice(app: Hub, ctx: FrameContext): void {
+export function onScriptSaveNotice(hub: Hub, ctx: FrameContext): void {
   const { state, text } = readFields(ctx.msg.content);
   const subtype = state === 'saved' ? 'script_save_saved' : 'script_save_unsaved';
-  addNote(app, ctx, 'script-save', subtype, cutText(readText(text).trim(), MAX_SAVE_NOTE_LENGTH));
+  addNote(hub, ctx, 'script-save', subtype, cutText(readText(text).trim(), MAX_SAVE_NOTE_LENGTH));
 }
 
 /** Skills that could not be given to the agent, which does without them this turn. */
-export function onSkillsNotice(app: Hub, ctx: FrameContext): void {
+export function onSkillsNotice(hub: Hub, ctx: FrameContext): void {
   const notice = cutText(readText(readFields(ctx.msg.content).text).trim(), MAX_SKILLS_NOTE_LENGTH);
   const text = notice && `${notice} Check it in Settings > Skills.`;
-  addNote(app, ctx, 'skills-notice', 'skills_notice', text);
+  addNote(hub, ctx, 'skills-notice', 'skills_notice', text);
 }
 
-function addNote(app: Hub, ctx: FrameContext, idPrefix: string, subtype: string, text: string): void {
+function addNote(hub: Hub, ctx: FrameContext, idPrefix: string, subtype: string, text: string): void {
   const chat = ctx.getTargetChat();
   if (!chat || !text) return;
   const timestamp = Date.now();
@@ -54,18 +54,18 @@ function addNote(app: Hub, ctx: FrameContext, idPrefix: string, subtype: string,
     timestamp,
     text,
   };
-  appendItem(app, chat, item);
-  if (ctx.isOnTargetChat) app.messageRenderer.appendRawHtmlElement(item);
+  appendItem(hub, chat, item);
+  if (ctx.isOnTargetChat) hub.messageRenderer.appendRawHtmlElement(item);
 }
 
-function appendItem(app: Hub, chat: Chat, item: ImageItem | RawHtmlItem): void {
-  app.ensureTimelineForChat(chat);
+function appendItem(hub: Hub, chat: Chat, item: ImageItem | RawHtmlItem): void {
+  hub.ensureTimelineForChat(chat);
   chat.timeline?.push(item);
-  app.projectManager.markChatForFullUpdate(chat.id);
-  app.saveChats();
+  hub.projectManager.markChatForFullUpdate(chat.id);
+  hub.saveChats();
 }
 
-export function onPathMapping(app: Hub, ctx: FrameContext): void {
+export function onPathMapping(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
   const localPath = readText(ctx.msg.localPath);
   const gamePath = readText(ctx.msg.gamePath);
@@ -73,16 +73,16 @@ export function onPathMapping(app: Hub, ctx: FrameContext): void {
   chat.pathMappings[localPath] = gamePath;
   chat.scriptTypes[gamePath] = readText(ctx.msg.scriptType);
   console.log('[PATH_MAPPING] Stored:', localPath, gamePath, chat.scriptTypes[gamePath]);
-  app.saveChats();
+  hub.saveChats();
 }
 
 /** Goes back to the helper with each turn. */
-export function onSourcecontrolState(app: Hub, ctx: FrameContext): void {
+export function onSourcecontrolState(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
   const scriptPath = readText(ctx.msg.scriptPath);
   if (!chat || !scriptPath) return;
   const { action, mapping } = ctx.msg;
   if (action === 'delete') delete chat.sourcecontrolState[scriptPath];
   else if (isRecord(mapping)) chat.sourcecontrolState[scriptPath] = { ...mapping };
-  app.saveChats();
+  hub.saveChats();
 }

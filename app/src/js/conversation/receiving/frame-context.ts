@@ -13,7 +13,7 @@ export interface FrameContext {
 }
 
 /** Runs to its end before the next frame is looked at. What it starts on the side is not waited for. */
-export type FrameHandler = (app: Hub, ctx: FrameContext) => void;
+export type FrameHandler = (hub: Hub, ctx: FrameContext) => void;
 
 /** A frame that names no chat belongs to the one that runs, when there is just one. */
 export function pickTargetChat(sessionId: string, processingChatIds: ReadonlySet<string>): string | null {
@@ -23,19 +23,19 @@ export function pickTargetChat(sessionId: string, processingChatIds: ReadonlySet
 }
 
 export function createContext(
-  app: Hub,
+  hub: Hub,
   msg: Received<InboundFrame>,
   targetChatId: string | null,
 ): FrameContext {
   return {
     msg,
     targetChatId,
-    isOnTargetChat: targetChatId !== null && app.store.getActiveChat()?.id === targetChatId,
-    getTargetChat: () => app.store.getChatById(targetChatId),
+    isOnTargetChat: targetChatId !== null && hub.store.getActiveChat()?.id === targetChatId,
+    getTargetChat: () => hub.store.getChatById(targetChatId),
   };
 }
 
-export function getTargetProvider(app: Hub, chat: Chat | null): ProviderId {
-  const selected = app.modelProvider ?? '';
-  return chat ? app.getChatProvider(chat, selected) : app.normalizeModelProvider(selected);
+export function getTargetProvider(hub: Hub, chat: Chat | null): ProviderId {
+  const selected = hub.modelProvider ?? '';
+  return chat ? hub.getChatProvider(chat, selected) : hub.normalizeModelProvider(selected);
 }

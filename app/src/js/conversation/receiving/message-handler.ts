@@ -62,32 +62,32 @@ const DEBUG_WS: boolean = false;
 export class MessageHandler implements MessageHandlerApi {
   private readonly unloadedChats: UnloadedChats;
 
-  constructor(private readonly app: Hub) {
-    this.unloadedChats = new UnloadedChats(app);
-    app.store.subscribe('modelSelection', () => {
+  constructor(private readonly hub: Hub) {
+    this.unloadedChats = new UnloadedChats(hub);
+    hub.store.subscribe('modelSelection', () => {
       // The visible chat takes over provider and model after the selection.
-      setTimeout(() => app.messageRenderer.refreshClaudeFreshSessionButtons());
+      setTimeout(() => hub.messageRenderer.refreshClaudeFreshSessionButtons());
     });
   }
 
   handle(frame: InboundFrame): void {
-    const { app } = this;
+    const { hub } = this;
     const msg: Received<InboundFrame> = frame;
     if (DEBUG_WS) console.log('Received:', msg.type, `~${JSON.stringify(msg).length} chars`);
     const sessionId = readText(msg.session_id).trim();
     if (sessionId && TURN_END_CONFIRMATIONS.has(msg.type)) {
-      app.messageSender.confirmTurnEnded(sessionId);
-      if (app.messageSender.consumeLocallyFinishedStop(sessionId, msg)) {
+      hub.messageSender.confirmTurnEnded(sessionId);
+      if (hub.messageSender.consumeLocallyFinishedStop(sessionId, msg)) {
         console.log('[STOPPED] Ignoring late stop confirmation for chat already stopped locally:', sessionId);
         return;
       }
     }
-    const targetChatId = pickTargetChat(sessionId, app.store.get('processingChatIds'));
-    if (targetChatId) app.statusManager.noteStreamActivity(targetChatId);
+    const targetChatId = pickTargetChat(sessionId, hub.store.get('processingChatIds'));
+    if (targetChatId) hub.statusManager.noteStreamActivity(targetChatId);
     const handler = HANDLERS.get(msg.type);
     if (!handler) return;
     this.unloadedChats.handleOnceLoaded(targetChatId, () => {
-      handler(app, createContext(app, msg, targetChatId));
+      handler(hub, createContext(hub, msg, targetChatId));
     });
   }
 

@@ -7,35 +7,35 @@ import { readFields, readReply, readText } from './payload.ts';
 export const LOGGED_CHARACTERS = 100;
 
 /** Whether a playtest card can take what the chat's agents report. The card of another chat never does. */
-export function hasResolvablePlaytestTarget(app: Hub, ctx: FrameContext): boolean {
-  const { panelId, chatId } = app.playtestPanel.resolveResultTarget(ctx.targetChatId);
+export function hasResolvablePlaytestTarget(hub: Hub, ctx: FrameContext): boolean {
+  const { panelId, chatId } = hub.playtestPanel.resolveResultTarget(ctx.targetChatId);
   return panelId !== null && chatId !== null && (chatId === ctx.targetChatId || ctx.targetChatId === null);
 }
 
-function isOwnPlaytestActive(app: Hub, ctx: FrameContext): boolean {
-  const owner = app.store.get('activePlaytestChatId');
-  return app.isPlaytestActive() && (!owner || !ctx.targetChatId || owner === ctx.targetChatId);
+function isOwnPlaytestActive(hub: Hub, ctx: FrameContext): boolean {
+  const owner = hub.store.get('activePlaytestChatId');
+  return hub.isPlaytestActive() && (!owner || !ctx.targetChatId || owner === ctx.targetChatId);
 }
 
 /** During a playtest, and after it, the words of a subagent are results. Whether they were taken. */
-export function routeToPlaytest(app: Hub, ctx: FrameContext, text: string): boolean {
-  const hasTarget = hasResolvablePlaytestTarget(app, ctx);
-  if (hasTarget && text.trim()) app.setPlaytestResult(text.trim(), ctx.targetChatId);
-  return hasTarget || isOwnPlaytestActive(app, ctx);
+export function routeToPlaytest(hub: Hub, ctx: FrameContext, text: string): boolean {
+  const hasTarget = hasResolvablePlaytestTarget(hub, ctx);
+  if (hasTarget && text.trim()) hub.setPlaytestResult(text.trim(), ctx.targetChatId);
+  return hasTarget || isOwnPlaytestActive(hub, ctx);
 }
 
-export function onPlaytestEvent(app: Hub, ctx: FrameContext): void {
+export function onPlaytestEvent(hub: Hub, ctx: FrameContext): void {
   const { event, message } = ctx.msg;
   console.log('[PLAYTEST] Received playtest_event:', event);
-  if (event === 'start') app.showPlaytestPanel(ctx.targetChatId);
-  else if (event === 'stop') app.hidePlaytestPanel(readText(message));
+  if (event === 'start') hub.showPlaytestPanel(ctx.targetChatId);
+  else if (event === 'stop') hub.hidePlaytestPanel(readText(message));
   else console.log('[PLAYTEST] Unknown event type, not start or stop!');
 }
 
-export function onPlaytestScript(app: Hub, ctx: FrameContext): void {
+export function onPlaytestScript(hub: Hub, ctx: FrameContext): void {
   const { scriptId, runContext, code } = ctx.msg;
   console.log('[PLAYTEST] Received playtest_script:', runContext, readText(code).length);
-  app.addPlaytestScript(
+  hub.addPlaytestScript(
     readText(scriptId),
     runContext === 'server' ? 'server' : 'client',
     readText(code),
@@ -43,7 +43,7 @@ export function onPlaytestScript(app: Hub, ctx: FrameContext): void {
   );
 }
 
-export function onPlaytestScriptUpdate(app: Hub, ctx: FrameContext): void {
+export function onPlaytestScriptUpdate(hub: Hub, ctx: FrameContext): void {
   const { scriptId, screenshots } = ctx.msg;
   const pictures = (Array.isArray(screenshots) ? screenshots : [])
     .map((picture: unknown) => {
@@ -52,11 +52,11 @@ export function onPlaytestScriptUpdate(app: Hub, ctx: FrameContext): void {
     })
     .filter(({ path }) => path !== '');
   console.log('[PLAYTEST] Received playtest_script_update:', scriptId, pictures.length);
-  app.addPlaytestScriptScreenshots(readText(scriptId), pictures, ctx.targetChatId);
+  hub.addPlaytestScriptScreenshots(readText(scriptId), pictures, ctx.targetChatId);
 }
 
-export function onPlaytestResult(app: Hub, ctx: FrameContext): void {
+export function onPlaytestResult(hub: Hub, ctx: FrameContext): void {
   const result = readReply(ctx.msg.content, 'message') || readText(ctx.msg.message);
   console.log('[PLAYTEST] Received playtest_result:', result.slice(0, LOGGED_CHARACTERS));
-  if (result.trim() && hasResolvablePlaytestTarget(app, ctx)) app.setPlaytestResult(result, ctx.targetChatId);
+  if (result.trim() && hasResolvablePlaytestTarget(hub, ctx)) hub.setPlaytestResult(result, ctx.targetChatId);
 }

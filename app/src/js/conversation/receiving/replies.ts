@@ -6,45 +6,45 @@ import { parseContent, readReply } from './payload.ts';
 import { hasResolvablePlaytestTarget, LOGGED_CHARACTERS, routeToPlaytest } from './playtest.ts';
 import { closeStatus } from './turn-end.ts';
 
-export function onAgentText(app: Hub, ctx: FrameContext): void {
+export function onAgentText(hub: Hub, ctx: FrameContext): void {
   const text = readReply(ctx.msg.content, 'text');
   if (!text) return;
-  if (isDuplicateOfLatestPlaytestResult(app, ctx, text)) {
+  if (isDuplicateOfLatestPlaytestResult(hub, ctx, text)) {
     console.log('[AGENT_TEXT] Suppressing duplicate playtest result:', text.slice(0, LOGGED_CHARACTERS));
-  } else addReply(app, ctx, text);
-  closeStatus(app, ctx);
+  } else addReply(hub, ctx, text);
+  closeStatus(hub, ctx);
 }
 
-export function onSubagentText(app: Hub, ctx: FrameContext): void {
+export function onSubagentText(hub: Hub, ctx: FrameContext): void {
   const text = readReply(ctx.msg.content, 'text');
   if (!text) return;
-  if (routeToPlaytest(app, ctx, text)) {
+  if (routeToPlaytest(hub, ctx, text)) {
     console.log('[SUBAGENT_TEXT] Routing to playtest panel:', text.slice(0, LOGGED_CHARACTERS));
     return;
   }
-  addReply(app, ctx, text);
-  closeStatus(app, ctx);
+  addReply(hub, ctx, text);
+  closeStatus(hub, ctx);
 }
 
 /** The helper's own words, for a turn whose agent said nothing. */
-export function onEmit(app: Hub, ctx: FrameContext): void {
+export function onEmit(hub: Hub, ctx: FrameContext): void {
   const text = readReply(ctx.msg.content, 'message', 'text') || describeContent(ctx.msg.content);
   if (!text) return;
-  if (ctx.targetChatId) app.finalizeCompactionInChat(ctx.targetChatId);
+  if (ctx.targetChatId) hub.finalizeCompactionInChat(ctx.targetChatId);
   const chat = ctx.getTargetChat();
-  if (routeToPlaytest(app, ctx, text)) {
+  if (routeToPlaytest(hub, ctx, text)) {
     console.log('[EMIT] Playtest active - routing to playtest panel');
   } else if (chat) {
-    app.addEmitMessageToChat({ message: text }, chat);
-    app.planModeManager.handleAssistantOutput(chat.id, text);
+    hub.addEmitMessageToChat({ message: text }, chat);
+    hub.planModeManager.handleAssistantOutput(chat.id, text);
   }
-  if (ctx.isOnTargetChat) app.hideStatus();
+  if (ctx.isOnTargetChat) hub.hideStatus();
 }
 
-export function onThinking(app: Hub, ctx: FrameContext): void {
+export function onThinking(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
   const update = chat && normalizeThinkingContent(parseContent(ctx.msg.content));
-  if (update) app.messageRenderer.upsertThinkingInChat(chat.id, update);
+  if (update) hub.messageRenderer.upsertThinkingInChat(chat.id, update);
 }
 
 /** An object without any field that we know is shown as it is rather than lost. */
@@ -53,18 +53,18 @@ function describeContent(content: unknown): string {
   return value === null ? '' : JSON.stringify(value);
 }
 
-function isDuplicateOfLatestPlaytestResult(app: Hub, ctx: FrameContext, text: string): boolean {
+function isDuplicateOfLatestPlaytestResult(hub: Hub, ctx: FrameContext, text: string): boolean {
   return (
     text.trim() !== '' &&
-    hasResolvablePlaytestTarget(app, ctx) &&
-    app.playtestPanel.getLatestResultMessage(ctx.targetChatId) === text.trim()
+    hasResolvablePlaytestTarget(hub, ctx) &&
+    hub.playtestPanel.getLatestResultMessage(ctx.targetChatId) === text.trim()
   );
 }
 
-function addReply(app: Hub, ctx: FrameContext, text: string): void {
-  if (ctx.targetChatId) app.finalizeCompactionInChat(ctx.targetChatId);
+function addReply(hub: Hub, ctx: FrameContext, text: string): void {
+  if (ctx.targetChatId) hub.finalizeCompactionInChat(ctx.targetChatId);
   const chat = ctx.getTargetChat();
   if (!chat) return;
-  app.addAgentTextMessage(text, chat);
-  app.planModeManager.handleAssistantOutput(chat.id, text);
+  hub.addAgentTextMessage(text, chat);
+  hub.planModeManager.handleAssistantOutput(chat.id, text);
 }

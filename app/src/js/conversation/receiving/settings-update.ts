@@ -3,9 +3,9 @@ import { isRecord } from '../../core/is-record.ts';
 import type { FrameContext } from './frame-context.ts';
 
 /** The user has changed the account's settings elsewhere. */
-export function onSettingsUpdate(app: Hub, { msg }: FrameContext): void {
+export function onSettingsUpdate(hub: Hub, { msg }: FrameContext): void {
   const values = msg.settingsValues ?? msg.settings;
   if (!isRecord(values)) return;
-  app.settings.applySettingsValues(values, 'edge_ws');
+  hub.settings.applySettingsValues(values, 'edge_ws');
   console.log('[SETTINGS] Applied settings_update from edge websocket:', values);
 }

@@ -5,30 +5,30 @@ import { getLatestTurnMessageIndex } from '../../timeline/turns/message-meta.ts'
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readFields, readNumber } from './payload.ts';
 
-function isManagedTurn(app: Hub, chatId: string): boolean {
-  const meta = app.getStoredTurnActionCostMeta(chatId);
+function isManagedTurn(hub: Hub, chatId: string): boolean {
+  const meta = hub.getStoredTurnActionCostMeta(chatId);
   return (
     meta?.useQuorvexCredits === true ||
     meta?.actionCostBalanceType.trim() === MANAGED_TURN_COST.actionCostBalanceType
   );
 }
 
-function chargeRunningTurn(app: Hub, chatId: string, charge: number): void {
-  if (app.addTurnActionCost(chatId, charge) <= 0) return;
-  app.syncLatestTurnActionCost(chatId);
-  app.settings.applyOptimisticCharge(charge);
+function chargeRunningTurn(hub: Hub, chatId: string, charge: number): void {
+  if (hub.addTurnActionCost(chatId, charge) <= 0) return;
+  hub.syncLatestTurnActionCost(chatId);
+  hub.settings.applyOptimisticCharge(charge);
 }
 
 /** Turns on the user's own subscription. */
-export function onQuorvexActionsCost(app: Hub, ctx: FrameContext): void {
+export function onQuorvexActionsCost(hub: Hub, ctx: FrameContext): void {
   const chatId = ctx.targetChatId;
   const charge = readNumber(ctx.msg.cost);
-  if (chatId && Number.isFinite(charge) && !isManagedTurn(app, chatId))
-    chargeRunningTurn(app, chatId, charge);
+  if (chatId && Number.isFinite(charge) && !isManagedTurn(hub, chatId))
+    chargeRunningTurn(hub, chatId, charge);
 }
 
 /** Managed turns. A charge may come so late that it belongs to a turn before the running one. */
-export function onQuorvexCreditsCost(app: Hub, ctx: FrameContext): void {
+export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
   const { msg, targetChatId: chatId } = ctx;
   const content = readFields(msg.content);
   const charge = readNumber(
@@ -39,13 +39,13 @@ export function onQuorvexCreditsCost(app: Hub, ctx: FrameContext): void {
   const chargedIndex = readNumber(msg.message_index ?? content.message_index);
   const runningIndex = getLatestTurnMessageIndex(ctx.getTargetChat()?.timeline ?? []);
   if (Number.isInteger(chargedIndex) && chargedIndex > 0 && chargedIndex < runningIndex) {
-    const settled = app.messageRenderer.addCompletedTurnActionCost(
+    const settled = hub.messageRenderer.addCompletedTurnActionCost(
       chatId,
       chargedIndex,
       charge,
       MANAGED_TURN_COST,
     );
-    if (settled) app.settings.applyOptimisticCharge(charge);
+    if (settled) hub.settings.applyOptimisticCharge(charge);
     else {
       console.warn('Could not attach late managed credits cost to completed turn:', {
         session_id: chatId,
@@ -55,21 +55,21 @@ export function onQuorvexCreditsCost(app: Hub, ctx: FrameContext): void {
     }
     return;
   }
-  if (!isManagedTurn(app, chatId)) {
-    if (!app.isUseQuorvexCreditsEnabled()) {
+  if (!isManagedTurn(hub, chatId)) {
+    if (!hub.isUseQuorvexCreditsEnabled()) {
       console.warn('Ignoring managed credits cost event for non-managed turn:', {
         session_id: chatId,
         credits_charged: charge,
       });
       return;
     }
-    app.ensureManagedTurnActionCostMeta(chatId);
+    hub.ensureManagedTurnActionCostMeta(chatId);
   }
-  chargeRunningTurn(app, chatId, charge);
+  chargeRunningTurn(hub, chatId, charge);
 }
 
-export function onContextWindowUsage(app: Hub, ctx: FrameContext): void {
+export function onContextWindowUsage(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
-  const usage = chat && app.updateChatContextUsage(chat, parseContent(ctx.msg.content));
-  if (usage) app.updateCompactionProgressInChat(chat.id, usage);
+  const usage = chat && hub.updateChatContextUsage(chat, parseContent(ctx.msg.content));
+  if (usage) hub.updateCompactionProgressInChat(chat.id, usage);
 }

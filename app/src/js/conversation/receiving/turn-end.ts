@@ -25,90 +25,90 @@ export function aside(step: () => void): void {
   }
 }
 
-export function onDone(app: Hub, ctx: FrameContext): void {
-  const startedAt = app.processingStartedAt.get(ctx.targetChatId ?? '');
-  endTurn(app, ctx, 'done', {
+export function onDone(hub: Hub, ctx: FrameContext): void {
+  const startedAt = hub.processingStartedAt.get(ctx.targetChatId ?? '');
+  endTurn(hub, ctx, 'done', {
     settleCost(chatId) {
-      if (app.completeTurnActionCost(chatId) <= 0) return;
-      app.syncLatestTurnActionCost(chatId, startedAt ? Date.now() - startedAt : null);
+      if (hub.completeTurnActionCost(chatId) <= 0) return;
+      hub.syncLatestTurnActionCost(chatId, startedAt ? Date.now() - startedAt : null);
     },
   });
-  app.settings.refreshActions().catch((error: unknown) => {
+  hub.settings.refreshActions().catch((error: unknown) => {
     console.warn('Post-turn balance refresh failed:', error);
   });
 }
 
-export function onStopped(app: Hub, ctx: FrameContext): void {
+export function onStopped(hub: Hub, ctx: FrameContext): void {
   console.log('[STOPPED] Inference stopped by user');
-  endTurn(app, ctx, 'stopped', { settleCost: (chatId) => app.cancelTurnActionCost(chatId) });
+  endTurn(hub, ctx, 'stopped', { settleCost: (chatId) => hub.cancelTurnActionCost(chatId) });
 }
 
 /** Without a chat only what belongs to none happens, the release of a waiting prompt included. */
-export function endTurn(app: Hub, ctx: FrameContext, reason: EndReason, ending: TurnEnding): void {
+export function endTurn(hub: Hub, ctx: FrameContext, reason: EndReason, ending: TurnEnding): void {
   const chatId = ctx.targetChatId;
-  aside(() => closeStatus(app, ctx));
-  if (chatId) endTurnOfChat(app, ctx, chatId, reason, ending);
-  aside(() => clearOwnPlaytest(app, chatId, reason));
-  aside(() => app.updateSendButton());
-  if (chatId) aside(() => app.messageRenderer.collapseFinishedTurn(chatId));
-  app.messageSender.processNextQueued(chatId);
+  aside(() => closeStatus(hub, ctx));
+  if (chatId) endTurnOfChat(hub, ctx, chatId, reason, ending);
+  aside(() => clearOwnPlaytest(hub, chatId, reason));
+  aside(() => hub.updateSendButton());
+  if (chatId) aside(() => hub.messageRenderer.collapseFinishedTurn(chatId));
+  hub.messageSender.processNextQueued(chatId);
 }
 
 function endTurnOfChat(
-  app: Hub,
+  hub: Hub,
   ctx: FrameContext,
   chatId: string,
   reason: EndReason,
   ending: TurnEnding,
 ): void {
-  const sender = app.messageSender;
-  aside(() => app.finalizeCompactionInChat(chatId));
-  aside(() => app.messageRenderer.finalizeThinkingInChat(chatId));
+  const sender = hub.messageSender;
+  aside(() => hub.finalizeCompactionInChat(chatId));
+  aside(() => hub.messageRenderer.finalizeThinkingInChat(chatId));
   aside(() => {
     // The last scene of a turn that failed isn't worth a place in the chat.
-    if (reason !== 'error') app.statusManager.flushBlenderPreview(chatId);
+    if (reason !== 'error') hub.statusManager.flushBlenderPreview(chatId);
   });
   const compacted = sender.consumePendingCodexCompact(chatId) && reason === 'done';
   aside(() => {
     const chat = ctx.getTargetChat();
     if (!chat) return;
     if (ending.replaceSession) ending.replaceSession(chat);
-    else persistProviderSessionState(app, ctx.msg, chat, compacted, `turn_${reason}`);
+    else persistProviderSessionState(hub, ctx.msg, chat, compacted, `turn_${reason}`);
   });
   sender.settleInFlightOp(chatId, ctx.msg.client_sent_at_ms);
-  app.stopProcessingChat(chatId);
+  hub.stopProcessingChat(chatId);
   sender.clearStopPending(chatId);
-  aside(() => app.planModeManager.handleSessionFinished(chatId, reason));
+  aside(() => hub.planModeManager.handleSessionFinished(chatId, reason));
   aside(() => ending.settleCost(chatId));
 }
 
 /** The steps under way are over: on screen, or in the record of a chat that isn't. */
-export function closeStatus(app: Hub, ctx: FrameContext): void {
-  if (ctx.isOnTargetChat) app.hideStatus();
-  else if (ctx.targetChatId) app.finalizeStatusInChat(ctx.targetChatId);
+export function closeStatus(hub: Hub, ctx: FrameContext): void {
+  if (ctx.isOnTargetChat) hub.hideStatus();
+  else if (ctx.targetChatId) hub.finalizeStatusInChat(ctx.targetChatId);
 }
 
 /** A playtest of another chat goes on. */
-function clearOwnPlaytest(app: Hub, chatId: string | null, reason: EndReason): void {
-  const owner = app.store.get('activePlaytestChatId');
-  if (owner === null || owner === chatId) app.clearPlaytestState(reason);
+function clearOwnPlaytest(hub: Hub, chatId: string | null, reason: EndReason): void {
+  const owner = hub.store.get('activePlaytestChatId');
+  if (owner === null || owner === chatId) hub.clearPlaytestState(reason);
 }
 
 function persistProviderSessionState(
-  app: Hub,
+  hub: Hub,
   frame: FrameContext['msg'],
   chat: Chat,
   compacted: boolean,
   reason: string,
 ): void {
   const { changes, clearsUsage, contextReset } = readSessionUpdate(chat, frame, {
-    provider: getTargetProvider(app, chat),
+    provider: getTargetProvider(hub, chat),
     compacted,
-    managedRoute: app.getStoredTurnCreditsMode(chat.id),
+    managedRoute: hub.getStoredTurnCreditsMode(chat.id),
   });
   if (!changes) return;
   Object.assign(chat, changes);
-  if (clearsUsage) app.clearChatContextUsage(chat, { persist: false, rerender: contextReset });
-  app.saveProjects();
-  app.chatSync.scheduleChatCommit({ chatId: chat.id, reason });
+  if (clearsUsage) hub.clearChatContextUsage(chat, { persist: false, rerender: contextReset });
+  hub.saveProjects();
+  hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason });
 }

@@ -7,13 +7,13 @@ import type { Hub } from '../../core/hub.ts';
 export class UnloadedChats {
   private readonly waiting = new Map<string, (() => void)[]>();
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   /** Handles the frame at once, unless its chat has to be read first. */
   handleOnceLoaded(chatId: string | null, handle: () => void): void {
     const frames = this.waiting.get(chatId ?? '');
     if (frames) frames.push(handle);
-    else if (chatId && this.app.store.getChatById(chatId)?._storageState === 'stub') {
+    else if (chatId && this.hub.store.getChatById(chatId)?._storageState === 'stub') {
       this.waiting.set(chatId, [handle]);
       void this.release(chatId);
     } else handle();
@@ -35,7 +35,7 @@ export class UnloadedChats {
 
   /** When the file can't be read, the frames go into the record all the same; it joins its file once that can be read. */
   private async load(chatId: string): Promise<void> {
-    const { projects, projectManager } = this.app;
+    const { projects, projectManager } = this.hub;
     const project = projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
     const chat = project?.chats.find(({ id }) => id === chatId);
     if (!project || !chat) return;

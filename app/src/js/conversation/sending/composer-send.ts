@@ -24,20 +24,20 @@ export class ComposerSend {
   private outgoingDispatchChain: Promise<void> | null = null;
 
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly dispatch: (submission: Submission) => void,
   ) {}
 
   send(how: boolean | { mode: SendMode }): void {
-    const { app } = this;
+    const { hub } = this;
     if (how === true && isStopButton()) {
-      app.stopInference();
+      hub.stopInference();
       return;
     }
     const input = findById('input-message', HTMLTextAreaElement);
-    const chat = app.store.getActiveChat();
+    const chat = hub.store.getActiveChat();
     const text = input?.value.trim() ?? '';
-    const images = app.getComposerImages().map(({ mime_type, data }) => ({ mime_type, data }));
+    const images = hub.getComposerImages().map(({ mime_type, data }) => ({ mime_type, data }));
     if (!input || !chat || (!text && images.length === 0) || !this.mayPrompt(chat)) return;
 
     const command = images.length === 0 ? findSlashCommand(text) : null;
@@ -46,7 +46,7 @@ export class ComposerSend {
       content: command?.command ?? text,
       images,
       chat,
-      execution: app.messageSender.getExecutionSelection(app.modelProvider ?? '', app.selectedModel ?? ''),
+      execution: hub.messageSender.getExecutionSelection(hub.modelProvider ?? '', hub.selectedModel ?? ''),
       queueMode: typeof how === 'object' && how.mode === 'queue',
       submittedAt: Date.now(),
     });
@@ -54,34 +54,34 @@ export class ComposerSend {
 
   /** The composer keeps its content when the answer is no. */
   private mayPrompt(chat: Chat): boolean {
-    const { app } = this;
-    if (!app.getEffectiveApiKey()) {
-      app.showApiKeyReminder();
+    const { hub } = this;
+    if (!hub.getEffectiveApiKey()) {
+      hub.showApiKeyReminder();
       return false;
     }
     if (!isApiKeyValidated()) {
-      app.showApiKeyReminder('Your API key is invalid. Please double check.');
+      hub.showApiKeyReminder('Your API key is invalid. Please double check.');
       return false;
     }
     if (chat._storageError) {
-      app.showAppAlertModal('Notice', chat._storageError);
+      hub.showAppAlertModal('Notice', chat._storageError);
       return false;
     }
     return true;
   }
 
   private clearComposer(input: HTMLTextAreaElement, chat: Chat): void {
-    const { app } = this;
+    const { hub } = this;
     input.value = '';
-    app.slashCommandManager.hide();
-    app.clearComposerImages(chat.id);
+    hub.slashCommandManager.hide();
+    hub.clearComposerImages(chat.id);
     this.clearPromptDraft(chat.id);
-    app.autoResizeTextarea(input);
-    app.updateSendButton();
+    hub.autoResizeTextarea(input);
+    hub.updateSendButton();
   }
 
   private clearPromptDraft(chatId: string): void {
-    if (this.app.promptStash.delete(chatId)) this.app.markPromptStashDirty();
+    if (this.hub.promptStash.delete(chatId)) this.hub.markPromptStashDirty();
   }
 
   /** At once when nothing has to be prepared, and never before an earlier send. */

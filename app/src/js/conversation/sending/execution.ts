@@ -5,60 +5,60 @@ import type { Chat, ProviderId } from '../../core/records.ts';
 import { QUORVEX_CREDITS_FAST_MODE_SERVICE_TIER } from '../../models/model-catalog.ts';
 import type { TurnFields } from '../../protocol/frames.ts';
 
-export function getExecutionSelection(app: Hub, provider: string, model: string): ExecutionSelection {
-  const displayProvider = app.normalizeModelProvider(provider);
-  return app.isUseQuorvexCreditsEnabled()
+export function getExecutionSelection(hub: Hub, provider: string, model: string): ExecutionSelection {
+  const displayProvider = hub.normalizeModelProvider(provider);
+  return hub.isUseQuorvexCreditsEnabled()
     ? {
         provider: 'codex',
-        model: app.coerceQuorvexCreditsModel(model),
+        model: hub.coerceQuorvexCreditsModel(model),
         displayProvider,
         useQuorvexCredits: true,
       }
     : {
         provider: displayProvider,
-        model: app.coerceModelForProvider(displayProvider, model),
+        model: hub.coerceModelForProvider(displayProvider, model),
         displayProvider,
         useQuorvexCredits: false,
       };
 }
 
 /** Managed turns all run as Codex; the user sees whose model it is. */
-export function getShownProvider(app: Hub, selection: ExecutionSelection): ProviderId {
+export function getShownProvider(hub: Hub, selection: ExecutionSelection): ProviderId {
   const { provider, model, displayProvider, useQuorvexCredits } = selection;
-  return useQuorvexCredits ? (app.getProviderForModel(model) ?? displayProvider) : provider;
+  return useQuorvexCredits ? (hub.getProviderForModel(model) ?? displayProvider) : provider;
 }
 
 /** The paid Fast setting of the managed route and the personal one never stand in for each other. */
 export function resolveServiceTier(
-  app: Hub,
+  hub: Hub,
   provider: ProviderId,
   model: string,
 ): TurnFields['service_tier'] {
   if (provider !== 'codex') return undefined;
-  if (app.isUseQuorvexCreditsEnabled()) {
-    return app.shouldUseQuorvexCreditsFastModeForModel(model)
+  if (hub.isUseQuorvexCreditsEnabled()) {
+    return hub.shouldUseQuorvexCreditsFastModeForModel(model)
       ? QUORVEX_CREDITS_FAST_MODE_SERVICE_TIER
       : undefined;
   }
-  return app.shouldUseFastModeForModel(model) ? 'fast' : undefined;
+  return hub.shouldUseFastModeForModel(model) ? 'fast' : undefined;
 }
 
 /** The model id under which a turn that is over counts when the next one asks for its session. */
-export function normalizeHistoryModelForProvider(app: Hub, provider: ProviderId, model: string): string {
-  return app.isUseQuorvexCreditsEnabled() && provider !== 'claude'
-    ? app.normalizeSelectedModel(model)
-    : app.coerceModelForProvider(provider, model);
+export function normalizeHistoryModelForProvider(hub: Hub, provider: ProviderId, model: string): string {
+  return hub.isUseQuorvexCreditsEnabled() && provider !== 'claude'
+    ? hub.normalizeSelectedModel(model)
+    : hub.coerceModelForProvider(provider, model);
 }
 
 /** How a turn relates to the chat's turn before it. Read before the new turn is noted on the chat. */
-export function describeExecution(app: Hub, chat: Chat, selection: ExecutionSelection): TurnExecution {
+export function describeExecution(hub: Hub, chat: Chat, selection: ExecutionSelection): TurnExecution {
   const historyProvider = selection.useQuorvexCredits
     ? 'codex'
-    : app.normalizeModelProvider(chat.provider || selection.provider);
+    : hub.normalizeModelProvider(chat.provider || selection.provider);
   const historyModel = normalizeHistoryModelForProvider(
-    app,
+    hub,
     historyProvider,
-    chat.model || app.getDefaultModelForProvider(historyProvider),
+    chat.model || hub.getDefaultModelForProvider(historyProvider),
   );
   return {
     provider: selection.displayProvider,

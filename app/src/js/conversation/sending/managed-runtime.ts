@@ -22,7 +22,7 @@ export class ManagedRuntime {
   /** The row of each turn that waits for the installation, with its chat. */
   private readonly rows = new Map<StatusItem, string>();
 
-  constructor(private readonly app: Hub) {
+  constructor(private readonly hub: Hub) {
     shellBridge()?.onCodexInstallProgress((progress) => this.handleManagedRuntimeInstallProgress(progress));
   }
 
@@ -37,14 +37,14 @@ export class ManagedRuntime {
 
   /** Of the host's installer or of the helper's. */
   handleManagedRuntimeInstallProgress(progress: unknown): void {
-    for (const [row, chatId] of this.rows) updateManagedRuntimeSetupTimeline(this.app, chatId, row, progress);
+    for (const [row, chatId] of this.rows) updateManagedRuntimeSetupTimeline(this.hub, chatId, row, progress);
   }
 
   private async setUpFor(chat: Chat, turn: AbortSignal, bridge: OfferedBridge): Promise<void> {
-    const row = showManagedRuntimeSetupStatus(this.app, chat);
+    const row = showManagedRuntimeSetupStatus(this.hub, chat);
     if (row) this.rows.set(row, chat.id);
     const removeRow = () => {
-      if (row && this.rows.delete(row)) clearManagedRuntimeSetupStatus(this.app, chat.id, row);
+      if (row && this.rows.delete(row)) clearManagedRuntimeSetupStatus(this.hub, chat.id, row);
     };
     turn.addEventListener('abort', removeRow);
     try {
@@ -66,7 +66,7 @@ export class ManagedRuntime {
   }
 
   private async runInstaller(): Promise<void> {
-    const { setupFlow } = this.app;
+    const { setupFlow } = this.hub;
     const running = setupFlow.getCodexCliBackgroundInstallPromise();
     const result = await (running ?? setupFlow.installCodexCliViaShellOrHelper());
     if (!result.success) throw new Error(result.error || 'Quorvex runtime setup failed.');

@@ -18,11 +18,11 @@ export function describeQueuedPrompt({ content, images }: Pick<QueuedPrompt, 'co
 }
 
 export class PendingMessageUI implements PendingMessageUIApi {
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   updateIndicator(): void {
     this.hidePending();
-    const queue = this.app.messageQueues.get(this.app.store.get('activeChatId') ?? '') ?? [];
+    const queue = this.hub.messageQueues.get(this.hub.store.get('activeChatId') ?? '') ?? [];
     if (queue.length === 0) return;
     const lines = queue.map((prompt) => el('div', { class: 'queue-message' }, describeQueuedPrompt(prompt)));
     document

@@ -38,14 +38,14 @@ export class MessageSender implements MessageSenderApi {
   private readonly turnStart: TurnStart;
   private readonly composer: ComposerSend;
 
-  constructor(private readonly app: Hub) {
-    this.running = new RunningTurns(app, this.turns);
-    this.queue = new PromptQueue(app, this.running);
-    this.steering = new Steering(app, this.turns, this.running, this.queue);
-    this.stopping = new Stopping(app, this.turns, this.running);
-    this.runtime = new ManagedRuntime(app);
-    this.turnStart = new TurnStart(app, this.turns, this.runtime);
-    this.composer = new ComposerSend(app, (submission) => this.dispatch(submission));
+  constructor(private readonly hub: Hub) {
+    this.running = new RunningTurns(hub, this.turns);
+    this.queue = new PromptQueue(hub, this.running);
+    this.steering = new Steering(hub, this.turns, this.running, this.queue);
+    this.stopping = new Stopping(hub, this.turns, this.running);
+    this.runtime = new ManagedRuntime(hub);
+    this.turnStart = new TurnStart(hub, this.turns, this.runtime);
+    this.composer = new ComposerSend(hub, (submission) => this.dispatch(submission));
   }
 
   // ---- sending
@@ -60,7 +60,7 @@ export class MessageSender implements MessageSenderApi {
     images: ImageAttachment[] = [],
     options: SendOptions = {},
   ): boolean {
-    const chat = this.app.store.getActiveChat();
+    const chat = this.hub.store.getActiveChat();
     return chat !== null && this.sendContentToChat(content, chat, skipAddMessage, images, options);
   }
 
@@ -103,7 +103,7 @@ export class MessageSender implements MessageSenderApi {
   }
 
   getExecutionSelection(provider: string, model: string): ExecutionSelection {
-    return getExecutionSelection(this.app, provider, model);
+    return getExecutionSelection(this.hub, provider, model);
   }
 
   rewindNextTurn(chatId: string): void {
@@ -197,11 +197,11 @@ export class MessageSender implements MessageSenderApi {
   // ---- what the composer shows
 
   updateButton(): void {
-    const chatId = this.app.store.get('activeChatId');
+    const chatId = this.hub.store.get('activeChatId');
     const text = findById('input-message', HTMLTextAreaElement)?.value.trim() ?? '';
     drawSendButton({
       hasText: text !== '',
-      hasImages: this.app.getComposerImages().length > 0,
+      hasImages: this.hub.getComposerImages().length > 0,
       stopping: chatId !== null && this.running.isStopping(chatId),
       busy: chatId !== null && this.isBusy(chatId),
     });
@@ -209,10 +209,10 @@ export class MessageSender implements MessageSenderApi {
 
   private isBusy(chatId: string): boolean {
     return (
-      this.app.isChatProcessing(chatId) ||
+      this.hub.isChatProcessing(chatId) ||
       this.running.isStopping(chatId) ||
       this.running.hasFreshProcessingTimestamp(chatId) ||
-      this.app.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
+      this.hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
     );
   }
 

@@ -13,19 +13,19 @@ function isStale(prompt: QueuedPrompt, now: number): boolean {
 
 export class PromptQueue {
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly running: RunningTurns,
   ) {}
 
   add(chatId: string, prompt: NewQueuedPrompt): boolean {
     if (!chatId || (!prompt.content && prompt.images.length === 0)) return false;
-    const queue = this.app.messageQueues.get(chatId) ?? [];
+    const queue = this.hub.messageQueues.get(chatId) ?? [];
     this.replace(chatId, [...queue, { ...prompt, queuedAt: prompt.queuedAt ?? Date.now() }]);
     return true;
   }
 
   pruneStaleQueuedMessages(chatId: string): void {
-    const queue = this.app.messageQueues.get(chatId);
+    const queue = this.hub.messageQueues.get(chatId);
     if (!queue) return;
     const now = Date.now();
     const kept = queue.filter((prompt) => !isStale(prompt, now));
@@ -37,17 +37,17 @@ export class PromptQueue {
   /** Starts a turn with one waiting prompt: the preferred chat's, else that of the first chat that is free. */
   releaseNext(preferredChatId: string | null): void {
     const chatId = this.findFreeChat(preferredChatId);
-    const [prompt, ...rest] = (chatId && this.app.messageQueues.get(chatId)) || [];
+    const [prompt, ...rest] = (chatId && this.hub.messageQueues.get(chatId)) || [];
     if (!chatId || !prompt) return;
     this.replace(chatId, rest);
 
-    const chat = this.app.chatManager.findById(chatId);
+    const chat = this.hub.chatManager.findById(chatId);
     if (!chat) {
       console.warn('[QUEUE] Dropped a prompt of a chat that no longer exists:', chatId);
       this.releaseNext(null);
       return;
     }
-    this.app.messageSender.sendContentToChat(
+    this.hub.messageSender.sendContentToChat(
       prompt.content,
       chat,
       prompt.skipAddMessage === true,
@@ -63,13 +63,13 @@ export class PromptQueue {
   }
 
   private findFreeChat(preferredChatId: string | null): string | null {
-    const waiting = [...this.app.messageQueues.keys()];
+    const waiting = [...this.hub.messageQueues.keys()];
     const inOrder = preferredChatId
       ? [preferredChatId, ...waiting.filter((chatId) => chatId !== preferredChatId)]
       : waiting;
     for (const chatId of inOrder) {
       this.pruneStaleQueuedMessages(chatId);
-      if (!this.running.isRunning(chatId, 'process_next_queued') && this.app.messageQueues.has(chatId)) {
+      if (!this.running.isRunning(chatId, 'process_next_queued') && this.hub.messageQueues.has(chatId)) {
         return chatId;
       }
     }
@@ -77,8 +77,8 @@ export class PromptQueue {
   }
 
   private replace(chatId: string, queue: QueuedPrompt[]): void {
-    if (queue.length > 0) this.app.messageQueues.set(chatId, queue);
-    else this.app.messageQueues.delete(chatId);
-    this.app.updateQueueIndicator();
+    if (queue.length > 0) this.hub.messageQueues.set(chatId, queue);
+    else this.hub.messageQueues.delete(chatId);
+    this.hub.updateQueueIndicator();
   }
 }

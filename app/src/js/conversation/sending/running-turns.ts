@@ -7,14 +7,14 @@ export const STALE_PROCESSING_MS = 12 * 60 * 60_000;
 
 export class RunningTurns {
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly turns: TurnRecords,
   ) {}
 
   isRunning(chatId: string, reason: string): boolean {
     if (this.clearStaleProcessingIfNeeded(chatId, reason)) return false;
     return (
-      this.app.isChatProcessing(chatId) || this.isStopping(chatId) || this.hasFreshProcessingTimestamp(chatId)
+      this.hub.isChatProcessing(chatId) || this.isStopping(chatId) || this.hasFreshProcessingTimestamp(chatId)
     );
   }
 
@@ -23,25 +23,25 @@ export class RunningTurns {
   }
 
   hasFreshProcessingTimestamp(chatId: string): boolean {
-    const startedAt = this.app.processingStartedAt.get(chatId);
+    const startedAt = this.hub.processingStartedAt.get(chatId);
     if (startedAt === undefined) return false;
     if (Date.now() - startedAt < STALE_PROCESSING_MS) return true;
-    this.app.processingStartedAt.delete(chatId);
+    this.hub.processingStartedAt.delete(chatId);
     return false;
   }
 
   /** Ends a turn of which nothing has been heard for too long, with the prompts that waited for it. */
   clearStaleProcessingIfNeeded(chatId: string, reason: string): boolean {
-    const { app } = this;
-    const ageMs = Date.now() - (app.processingStartedAt.get(chatId) ?? Date.now());
-    if (!app.isChatProcessing(chatId) || ageMs < STALE_PROCESSING_MS) return false;
+    const { hub } = this;
+    const ageMs = Date.now() - (hub.processingStartedAt.get(chatId) ?? Date.now());
+    if (!hub.isChatProcessing(chatId) || ageMs < STALE_PROCESSING_MS) return false;
     console.warn(
       `[QUEUE] Clearing a turn of ${chatId} after ${Math.round(ageMs / 60_000)} minutes (${reason})`,
     );
-    app.messageQueues.delete(chatId);
-    app.stopProcessingChat(chatId);
-    app.updateQueueIndicator();
-    if (app.store.get('activeChatId') === chatId) app.hideStatus();
+    hub.messageQueues.delete(chatId);
+    hub.stopProcessingChat(chatId);
+    hub.updateQueueIndicator();
+    if (hub.store.get('activeChatId') === chatId) hub.hideStatus();
     return true;
   }
 }

@@ -24,7 +24,7 @@ export class Steering {
   private steerRequestSequence = 0;
 
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly turns: TurnRecords,
     private readonly running: RunningTurns,
     private readonly queue: PromptQueue,
@@ -36,13 +36,13 @@ export class Steering {
     chat: Chat,
     execution: ExecutionSelection,
   ): boolean {
-    const { app } = this;
+    const { hub } = this;
     this.showSteer(content, images, chat);
 
     const { provider, model, useQuorvexCredits } = execution;
     const requestId = `steer-${this.steerRequestSequence + 1}`;
     const clientSentAtMs = this.turns.nextStamp();
-    const sent = app.wsManager.send({
+    const sent = hub.wsManager.send({
       type: 'steer',
       session_id: chat.id,
       prompt: content,
@@ -55,10 +55,10 @@ export class Steering {
       client_sent_at_ms: clientSentAtMs,
       request_id: requestId,
       steer_rejection_supported: true,
-      ...skillsFieldsFor(app, chat),
+      ...skillsFieldsFor(hub, chat),
     });
     if (!sent) {
-      app.addErrorMessageToChat(NOT_CONNECTED, chat, app.store.get('activeChatId') === chat.id);
+      hub.addErrorMessageToChat(NOT_CONNECTED, chat, hub.store.get('activeChatId') === chat.id);
       return false;
     }
     this.steerRequestSequence += 1;
@@ -72,7 +72,7 @@ export class Steering {
       executionModel: model,
       state: 'pending',
     });
-    if (useQuorvexCredits) app.quorvexHarness.warmParser();
+    if (useQuorvexCredits) hub.quorvexHarness.warmParser();
     return true;
   }
 
@@ -109,9 +109,9 @@ export class Steering {
   }
 
   private showSteer(content: string, images: ImageAttachment[], chat: Chat): void {
-    const { app } = this;
-    app.ensureTimelineForChat(chat);
-    app.addToTimeline(
+    const { hub } = this;
+    hub.ensureTimelineForChat(chat);
+    hub.addToTimeline(
       {
         type: 'user',
         content: content || describeImageOnlyPrompt(images.length),
@@ -121,11 +121,11 @@ export class Steering {
       chat,
     );
     if (moveActiveStatusAfterLatestTurnInput(chat.timeline ?? []))
-      app.projectManager.markChatForFullUpdate(chat.id);
-    if (app.store.get('activeChatId') === chat.id) {
-      app.renderMessages();
+      hub.projectManager.markChatForFullUpdate(chat.id);
+    if (hub.store.get('activeChatId') === chat.id) {
+      hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });
     }
-    app.saveProjects();
+    hub.saveProjects();
   }
 }

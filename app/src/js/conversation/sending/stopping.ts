@@ -12,36 +12,36 @@ export class Stopping {
   private stopCount = 0;
 
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly turns: TurnRecords,
     private readonly running: RunningTurns,
   ) {}
 
   /** The chat counts as running until the helper answers, so that what is sent meanwhile waits behind the stop. */
   stopVisibleTurn(): void {
-    const { app } = this;
-    const chatId = app.store.get('activeChatId');
+    const { hub } = this;
+    const chatId = hub.store.get('activeChatId');
     if (!chatId) return;
-    const cancelledRetry = app.messageHandler.cancelClaudeMissingSessionRetry(chatId);
+    const cancelledRetry = hub.messageHandler.cancelClaudeMissingSessionRetry(chatId);
     if (!this.running.isRunning(chatId, 'stop') || this.running.isStopping(chatId)) {
       console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);
       return;
     }
-    if (!app.wsManager.send({ type: 'stop', session_id: chatId })) {
+    if (!hub.wsManager.send({ type: 'stop', session_id: chatId })) {
       console.warn('[STOP] Not connected: ending the turn here:', chatId);
-      app.messageSender.settleInFlightOp(chatId, null);
-      app.stopProcessingChat(chatId);
-      app.hideStatus();
-      app.finalizeCompactionInChat(chatId);
-      app.messageRenderer.finalizeThinkingInChat(chatId);
-      app.updateSendButton();
+      hub.messageSender.settleInFlightOp(chatId, null);
+      hub.stopProcessingChat(chatId);
+      hub.hideStatus();
+      hub.finalizeCompactionInChat(chatId);
+      hub.messageRenderer.finalizeThinkingInChat(chatId);
+      hub.updateSendButton();
       return;
     }
     console.log('[STOP] Asked the helper to stop', chatId);
     this.stopCount += 1;
     this.turns.of(chatId).pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
-    app.showStatus('Stopping');
-    app.updateSendButton();
+    hub.showStatus('Stopping');
+    hub.updateSendButton();
     // A turn that the helper has never seen gets no answer.
     if (this.turns.of(chatId).runtimeWait) this.finishStopLocally(chatId);
   }
@@ -52,7 +52,7 @@ export class Stopping {
     if (!record.pendingStop) return;
     clearTimeout(record.pendingStop.timer);
     record.pendingStop = null;
-    if (this.app.store.get('activeChatId') === chatId) this.app.updateSendButton();
+    if (this.hub.store.get('activeChatId') === chatId) this.hub.updateSendButton();
   }
 
   /** Gives the chats that were stopping, in the order in which their stops began. */
@@ -67,7 +67,7 @@ export class Stopping {
       record.pendingStop = null;
     }
     // The turns of the old connection were given up before their start times were.
-    this.app.updateSendButton();
+    this.hub.updateSendButton();
     return stopping.sort((a, b) => a.order - b.order).map(({ chatId }) => chatId);
   }
 
@@ -92,10 +92,10 @@ export class Stopping {
   }
 
   private finishStopLocally(chatId: string): void {
-    const { app } = this;
+    const { hub } = this;
     const record = this.turns.of(chatId);
     if (!record.pendingStop) return;
-    if (app.wsManager.state !== 'open') {
+    if (hub.wsManager.state !== 'open') {
       // The turn's end releases the next prompt, which would be lost now. The next connection ends the stop.
       record.pendingStop.timer = this.armStopConfirmTimeout(chatId);
       return;
@@ -104,7 +104,7 @@ export class Stopping {
     if (request)
       console.warn(`[STOP] No answer within ${STOP_CONFIRM_TIMEOUT_MS} ms, ending the turn of ${chatId}`);
     const clientSentAtMs = request?.clientSentAtMs ?? null;
-    app.messageHandler.handle({
+    hub.messageHandler.handle({
       type: 'stopped',
       session_id: chatId,
       client_sent_at_ms: clientSentAtMs ?? 0,

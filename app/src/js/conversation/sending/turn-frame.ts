@@ -21,45 +21,45 @@ export interface TurnRequest {
   rewind: boolean;
 }
 
-function projectOf(app: Hub, chat: Chat): Project | null {
-  return app.projects.find(({ chats }) => chats.some(({ id }) => id === chat.id)) ?? null;
+function projectOf(hub: Hub, chat: Chat): Project | null {
+  return hub.projects.find(({ chats }) => chats.some(({ id }) => id === chat.id)) ?? null;
 }
 
-export function projectIdForChat(app: Hub, chat: Chat): string | null {
-  return projectOf(app, chat)?.id ?? app.activeProjectId;
+export function projectIdForChat(hub: Hub, chat: Chat): string | null {
+  return projectOf(hub, chat)?.id ?? hub.activeProjectId;
 }
 
 /** The skills of the chat's project, for a helper that takes them with each turn. */
-export function skillsFieldsFor(app: Hub, chat: Chat): SkillPromptFields | null {
-  if (!app.skillsManager.helperHasSkills()) return null;
-  return app.skillsManager.promptFieldsForProject(projectIdForChat(app, chat));
+export function skillsFieldsFor(hub: Hub, chat: Chat): SkillPromptFields | null {
+  if (!hub.skillsManager.helperHasSkills()) return null;
+  return hub.skillsManager.promptFieldsForProject(projectIdForChat(hub, chat));
 }
 
 /** For a helper that doesn't. */
-function skillsPromptFor(app: Hub, chat: Chat): string | undefined {
-  return app.skillsManager.inlinePromptFor(projectIdForChat(app, chat))?.text;
+function skillsPromptFor(hub: Hub, chat: Chat): string | undefined {
+  return hub.skillsManager.inlinePromptFor(projectIdForChat(hub, chat))?.text;
 }
 
-function customPromptFor(app: Hub, chat: Chat, project: Project | null): string | undefined {
-  const texts = [app.customPrompt, project?.customPrompt, skillsPromptFor(app, chat)];
+function customPromptFor(hub: Hub, chat: Chat, project: Project | null): string | undefined {
+  const texts = [hub.customPrompt, project?.customPrompt, skillsPromptFor(hub, chat)];
   return texts.filter(Boolean).join('\n\n') || undefined;
 }
 
-export function buildMessageForChat(app: Hub, chat: Chat, request: TurnRequest): UnsentTurn {
+export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest): UnsentTurn {
   const { execution, messageIndex, images } = request;
-  const project = projectOf(app, chat);
+  const project = projectOf(hub, chat);
   const selection = getExecutionSelection(
-    app,
-    execution.provider ?? app.modelProvider ?? '',
-    execution.model ?? app.selectedModel ?? '',
+    hub,
+    execution.provider ?? hub.modelProvider ?? '',
+    execution.model ?? hub.selectedModel ?? '',
   );
   const { provider, model, useQuorvexCredits } = selection;
   // The composer shows what the visible chat really runs on.
-  if (app.store.get('activeChatId') === chat.id && app.selectedModel !== model) {
-    app.selectModel(getShownProvider(app, selection), model);
+  if (hub.store.get('activeChatId') === chat.id && hub.selectedModel !== model) {
+    hub.selectModel(getShownProvider(hub, selection), model);
   }
 
-  const lastProvider = app.normalizeModelProvider(execution.historyProvider ?? (chat.provider || provider));
+  const lastProvider = hub.normalizeModelProvider(execution.historyProvider ?? (chat.provider || provider));
   const historyProvider = useQuorvexCredits && lastProvider === 'quorvex' ? 'codex' : lastProvider;
   const lastModel = execution.historyModel ?? (chat.model || model);
   const resumed = resumeSession(chat, {
@@ -67,7 +67,7 @@ export function buildMessageForChat(app: Hub, chat: Chat, request: TurnRequest):
     model,
     useQuorvexCredits,
     historyProvider,
-    historyModel: normalizeHistoryModelForProvider(app, historyProvider, lastModel),
+    historyModel: normalizeHistoryModelForProvider(hub, historyProvider, lastModel),
     providerChanged: execution.providerChanged ?? false,
     modelChanged: execution.modelChanged ?? false,
   });
@@ -79,26 +79,26 @@ export function buildMessageForChat(app: Hub, chat: Chat, request: TurnRequest):
     prompt: request.prompt,
     session_id: chat.id,
     provider,
-    api_key: project ? project.apiKey || app.apiKey : app.getEffectiveApiKey(),
-    project_dir: (project ? project.workingDir : app.projectDir) || undefined,
+    api_key: project ? project.apiKey || hub.apiKey : hub.getEffectiveApiKey(),
+    project_dir: (project ? project.workingDir : hub.projectDir) || undefined,
     model,
-    reasoning_level: app.getReasoningLevelForModel(model),
-    service_tier: resolveServiceTier(app, provider, model),
+    reasoning_level: hub.getReasoningLevelForModel(model),
+    service_tier: resolveServiceTier(hub, provider, model),
     message_index: messageIndex,
-    auto_playtest: app.autoPlaytest,
+    auto_playtest: hub.autoPlaytest,
     use_quorvex_credits: useQuorvexCredits,
     bring_your_own_ai_subscription: !useQuorvexCredits,
-    claude_api_proxy_enabled: provider === 'claude' ? app.isClaudeAPIProxyEnabled() : undefined,
-    quorvex_credit_route_priority: useQuorvexCredits ? app.getQuorvexCreditsRoutePriority() : undefined,
+    claude_api_proxy_enabled: provider === 'claude' ? hub.isClaudeAPIProxyEnabled() : undefined,
+    quorvex_credit_route_priority: useQuorvexCredits ? hub.getQuorvexCreditsRoutePriority() : undefined,
     codex_playtest_subagent_model:
       provider === 'codex'
-        ? resolveCodexPlaytestExecutionModel(app.getEffectiveCodexPlaytestSubagentModelPreference())
+        ? resolveCodexPlaytestExecutionModel(hub.getEffectiveCodexPlaytestSubagentModelPreference())
         : undefined,
     ...resumed,
     sourcecontrol_state: chat.sourcecontrolState,
     images: images.length > 0 ? [...images] : undefined,
-    custom_prompt: customPromptFor(app, chat, project),
-    ...skillsFieldsFor(app, chat),
+    custom_prompt: customPromptFor(hub, chat, project),
+    ...skillsFieldsFor(hub, chat),
     messages: history.length > 0 ? history : undefined,
     rewind: rewind || undefined,
   };

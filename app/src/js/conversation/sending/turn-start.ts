@@ -34,7 +34,7 @@ function readSetupFailure(error: unknown): string {
 
 export class TurnStart {
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly turns: TurnRecords,
     private readonly runtime: ManagedRuntime,
   ) {}
@@ -47,7 +47,7 @@ export class TurnStart {
     images: ImageAttachment[],
     options: SendOptions,
   ): boolean {
-    const { app } = this;
+    const { hub } = this;
     const prompt = options.transportContent?.trim() || content.trim();
     if (!prompt && images.length === 0) return false;
     const chat = this.findWritableChat(target.id);
@@ -56,13 +56,13 @@ export class TurnStart {
     const kind = images.length === 0 && findSlashCommand(prompt)?.id === 'compact' ? 'compact' : 'turn';
     this.prepareChat(chat);
     const selection = this.selectExecution(chat, options);
-    const execution = describeExecution(app, chat, selection);
+    const execution = describeExecution(hub, chat, selection);
 
     if (kind === 'turn') {
       if (isInTimeline) this.openTurnWithLastPrompt(chat);
       else this.showPrompt(content, chat, images, options);
     }
-    const frame = buildMessageForChat(app, chat, {
+    const frame = buildMessageForChat(hub, chat, {
       prompt: kind === 'compact' ? '/compact' : prompt,
       messageIndex: chat.timeline?.filter(isPrompt).length ?? 0,
       images,
@@ -72,17 +72,17 @@ export class TurnStart {
     this.noteExecution(chat, selection, execution.providerChanged ?? false);
     this.markRunning(chat, options.submittedAt);
     if (!selection.useQuorvexCredits) return this.write(chat, kind, frame);
-    app.quorvexHarness.warmParser();
+    hub.quorvexHarness.warmParser();
     void this.writeWhenRuntimeIsReady(chat, kind, frame);
     return true;
   }
 
   private isOnScreen(chat: Chat): boolean {
-    return this.app.store.get('activeChatId') === chat.id;
+    return this.hub.store.get('activeChatId') === chat.id;
   }
 
   private findWritableChat(chatId: string): Chat | null {
-    const chat = this.app.chatManager.findById(chatId);
+    const chat = this.hub.chatManager.findById(chatId);
     if (!chat) {
       console.warn('[SEND] Target chat no longer exists:', chatId);
       return null;
@@ -96,32 +96,32 @@ export class TurnStart {
   }
 
   private prepareChat(chat: Chat): void {
-    const { app } = this;
+    const { hub } = this;
     // No turn runs here, so a playtest of this chat is one whose end was never reported.
-    if (app.isPlaytestActive() && app.store.get('activePlaytestChatId') === chat.id) {
+    if (hub.isPlaytestActive() && hub.store.get('activePlaytestChatId') === chat.id) {
       console.log('[SEND] Clearing stale playtestActive flag');
-      app.clearPlaytestState('stale panel in send');
+      hub.clearPlaytestState('stale panel in send');
     }
-    app.ensureTimelineForChat(chat);
-    if (app.isUseQuorvexCreditsEnabled() && app.migrateLegacyQuorvexCreditsChat(chat)) {
+    hub.ensureTimelineForChat(chat);
+    if (hub.isUseQuorvexCreditsEnabled() && hub.migrateLegacyQuorvexCreditsChat(chat)) {
       this.noteProviderChange(chat);
     }
   }
 
   /** On screen the composer's choice counts, elsewhere the chat's own. */
   private selectExecution(chat: Chat, options: SendOptions): ExecutionSelection {
-    const { app } = this;
+    const { hub } = this;
     const own = this.isOnScreen(chat) ? null : chat;
-    const provider = options.executionProvider ?? (own?.provider || app.modelProvider) ?? '';
-    const model = options.executionModel ?? (own?.model || app.selectedModel) ?? '';
-    return getExecutionSelection(app, provider, model);
+    const provider = options.executionProvider ?? (own?.provider || hub.modelProvider) ?? '';
+    const model = options.executionModel ?? (own?.model || hub.selectedModel) ?? '';
+    return getExecutionSelection(hub, provider, model);
   }
 
   private showPrompt(content: string, chat: Chat, images: ImageAttachment[], options: SendOptions): void {
-    const { app } = this;
+    const { hub } = this;
     const text = options.displayContent?.trim() || content;
     const bubbleVariant = options.userBubbleVariant?.trim() || undefined;
-    app.addToTimeline(
+    hub.addToTimeline(
       {
         type: 'user',
         content: text,
@@ -137,16 +137,16 @@ export class TurnStart {
       chat.title = title === label ? label : `${title}...`;
     }
     if (this.isOnScreen(chat)) {
-      app.renderMessages();
+      hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });
     }
   }
 
   private markRunning(chat: Chat, submittedAt = 0): void {
-    const { app } = this;
-    app.startProcessingChat(chat.id);
-    if (submittedAt > 0) app.processingStartedAt.set(chat.id, submittedAt);
-    app.beginTurnActionCost(chat.id);
+    const { hub } = this;
+    hub.startProcessingChat(chat.id);
+    if (submittedAt > 0) hub.processingStartedAt.set(chat.id, submittedAt);
+    hub.beginTurnActionCost(chat.id);
   }
 
   /** A steer that the helper turned away is sent as a request of its own: from now on it opens a turn. */
@@ -154,25 +154,25 @@ export class TurnStart {
     const last = chat.timeline?.findLast(isPrompt);
     if (!last || !isSteerItem(last)) return;
     last.startedTurn = true;
-    this.app.projectManager.markChatForFullUpdate(chat.id);
+    this.hub.projectManager.markChatForFullUpdate(chat.id);
   }
 
   private noteExecution(chat: Chat, selection: ExecutionSelection, providerChanged: boolean): void {
     const { provider, model } = selection;
-    const shownProvider = getShownProvider(this.app, selection);
+    const shownProvider = getShownProvider(this.hub, selection);
     dropOutdatedSessions(chat, provider, providerChanged);
     if (chat.provider !== shownProvider || chat.model !== model) {
       chat.provider = shownProvider;
       chat.model = model;
       this.noteProviderChange(chat);
     }
-    this.app.saveProjects();
+    this.hub.saveProjects();
   }
 
   private noteProviderChange(chat: Chat): void {
     chat.updatedAt = Date.now();
-    this.app.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
-    if (this.isOnScreen(chat)) this.app.renderProjectList();
+    this.hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
+    if (this.isOnScreen(chat)) this.hub.renderProjectList();
   }
 
   /** The chat counts as running meanwhile. Whatever ends its turn ends the wait, and nothing is sent. */
@@ -187,26 +187,26 @@ export class TurnStart {
     const failure = await this.runtime
       .ensureManagedCodexRuntimeReady(chat, wait.signal)
       .then(() => null, readSetupFailure);
-    if (wait.signal.aborted || !this.app.chatManager.findById(chat.id)) return;
+    if (wait.signal.aborted || !this.hub.chatManager.findById(chat.id)) return;
     record.runtimeWait = null;
     if (failure) this.failUnsent(chat, failure);
     else this.write(chat, kind, frame);
   }
 
   private write(chat: Chat, kind: SentOperation['kind'], frame: UnsentTurn): boolean {
-    const { app } = this;
+    const { hub } = this;
     const record = this.turns.of(chat.id);
     record.compactsCodex = false;
     const clientSentAtMs = this.turns.nextStamp();
     const stamped = { ...frame, client_sent_at_ms: clientSentAtMs };
-    const sent = app.wsManager.send(
+    const sent = hub.wsManager.send(
       kind === 'compact' ? { ...stamped, type: 'compact', prompt: '/compact' } : stamped,
     );
     if (!sent) {
       this.failUnsent(chat, NOT_CONNECTED);
       return false;
     }
-    app.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
+    hub.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
     const operation: SentOperation = {
       id: `${chat.id}:${clientSentAtMs}`,
       kind,
@@ -226,23 +226,23 @@ export class TurnStart {
   private showActivity(chat: Chat, kind: SentOperation['kind']): void {
     if (kind === 'compact') {
       this.closeStatus(chat);
-      this.app.beginCompactionInChat(chat.id);
+      this.hub.beginCompactionInChat(chat.id);
     } else if (this.isOnScreen(chat)) {
-      this.app.showStatus('Thinking');
+      this.hub.showStatus('Thinking');
     }
   }
 
   /** The prompt stays in the timeline, with the reason why nobody answers it. */
   private failUnsent(chat: Chat, reason: string): void {
-    const { app } = this;
-    app.cancelTurnActionCost(chat.id);
-    app.stopProcessingChat(chat.id);
-    app.addErrorMessageToChat(reason, chat, this.isOnScreen(chat));
+    const { hub } = this;
+    hub.cancelTurnActionCost(chat.id);
+    hub.stopProcessingChat(chat.id);
+    hub.addErrorMessageToChat(reason, chat, this.isOnScreen(chat));
     this.closeStatus(chat);
   }
 
   private closeStatus(chat: Chat): void {
-    if (this.isOnScreen(chat)) this.app.hideStatus();
-    else this.app.finalizeStatusInChat(chat.id);
+    if (this.isOnScreen(chat)) this.hub.hideStatus();
+    else this.hub.finalizeStatusInChat(chat.id);
   }
 }

@@ -22,7 +22,7 @@ export class AiProviderAnalytics implements AiProviderAnalyticsApi {
   /** Sent or on their way, in this page load. */
   private readonly emittedIds = new Set<string>();
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   emit(event: ProviderEvent, { maxAttempts = 1 }: { maxAttempts?: number } = {}): boolean {
     const eventId = eventIdOf(event);
@@ -48,9 +48,9 @@ export class AiProviderAnalytics implements AiProviderAnalyticsApi {
   }
 
   private async post(report: object): Promise<void> {
-    const apiKey = this.app.getEffectiveApiKey();
+    const apiKey = this.hub.getEffectiveApiKey();
     if (!apiKey) throw new Error('Missing API key');
-    const response = await fetch(`${siteUrlFromConfig(this.app.config)}/api/analytics/ai-provider-event`, {
+    const response = await fetch(`${siteUrlFromConfig(this.hub.config)}/api/analytics/ai-provider-event`, {
       method: 'POST',
       headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
       body: JSON.stringify(report),

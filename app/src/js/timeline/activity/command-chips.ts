@@ -53,10 +53,10 @@ export function syncCommandNode(row: HTMLElement, command: string): void {
 }
 
 /** Gives the output that the helper relays to the newest row with its command. */
-export function attachCommandOutput(app: Hub, chatId: string, command: unknown, output: unknown): void {
+export function attachCommandOutput(hub: Hub, chatId: string, command: unknown, output: unknown): void {
   const full = String(command ?? '').trim();
   if (!full || typeof output !== 'string' || !output.trim()) return;
-  const item = app.store
+  const item = hub.store
     .getChatById(chatId)
     ?.timeline?.findLast(
       (entry): entry is StatusItem => entry.type === 'status' && statusCommandsMatch(entry.command, full),
@@ -64,9 +64,9 @@ export function attachCommandOutput(app: Hub, chatId: string, command: unknown, 
   if (item) {
     item.command = capCommandText(full);
     item.commandOutput = capOutputText(output);
-    saveChangedChat(app, chatId);
+    saveChangedChat(hub, chatId);
   }
-  if (app.store.get('activeChatId') === chatId) showOutput(full, output);
+  if (hub.store.get('activeChatId') === chatId) showOutput(full, output);
 }
 
 function showOutput(command: string, output: string): void {

@@ -45,13 +45,13 @@ interface Step {
 
 export class LiveRows {
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly headlines: ThinkingHeadlines,
   ) {}
 
   show(label: string, detail: string, command: string): void {
     if (detail && isTempPath(detail)) return;
-    if (this.app.isPlaytestActive() && this.showOnPlaytest(joinStatusText(label, detail))) return;
+    if (this.hub.isPlaytestActive() && this.showOnPlaytest(joinStatusText(label, detail))) return;
     const list = messageList();
     if (!list) return;
     const step = this.readStep(label, detail, command);
@@ -66,7 +66,7 @@ export class LiveRows {
 
   /** Settles every row that is live. */
   finishAll(): void {
-    const chatId = this.app.store.get('activeChatId');
+    const chatId = this.hub.store.get('activeChatId');
     if (chatId) this.headlines.clear(chatId, { flush: true });
     for (const row of findLiveRows(document.body)) this.finalizeEntry(row);
   }
@@ -84,16 +84,16 @@ export class LiveRows {
   /** False when the card is gone: then the row shows as always. */
   private showOnPlaytest(text: string): boolean {
     if (document.querySelector('.playtest-panel:not(.hidden)')) {
-      this.app.updatePlaytestStatus(text);
+      this.hub.updatePlaytestStatus(text);
       return true;
     }
     console.log('[STATUS] Clearing stale playtestActive in showStatus');
-    this.app.clearPlaytestState('stale panel in status');
+    this.hub.clearPlaytestState('stale panel in status');
     return false;
   }
 
   private readStep(hintLabel: string, hintDetail: string, command: string): Step {
-    const chat = this.app.store.getActiveChat();
+    const chat = this.hub.store.getActiveChat();
     const mirrored = normalizeScriptMirrorStatus(hintLabel, hintDetail);
     const detail = mapPathToGamePath(mirrored.detail, chat);
     if (detail !== mirrored.detail) console.log('[PATH MAPPING]', mirrored.detail, 'is', detail);
@@ -105,7 +105,7 @@ export class LiveRows {
 
   private updateRow(row: HTMLElement, step: Step): void {
     this.hydrateSyntheticEntry(row, step);
-    const chat = this.app.store.getActiveChat();
+    const chat = this.hub.store.getActiveChat();
     const text = findStatusText(row);
     if (text) updateStatusText(text, step.label, step.detail, chat);
     if (!step.command) return;
@@ -118,7 +118,7 @@ export class LiveRows {
 
   /** A hint takes over the row that was put up while the turn was silent. */
   private hydrateSyntheticEntry(row: HTMLElement, step: Step): void {
-    if (row.dataset.synthetic !== 'true' || row.dataset.statusId || !this.app.store.getActiveChat()) return;
+    if (row.dataset.synthetic !== 'true' || row.dataset.statusId || !this.hub.store.getActiveChat()) return;
     delete row.dataset.synthetic;
     row.dataset.statusId = nextStatusId();
     this.save(row.dataset.statusId, { ...step, command: '' });
@@ -142,16 +142,16 @@ export class LiveRows {
       },
       el('div', { class: 'message-content status-content' }, createSpinner(), text),
     );
-    updateStatusText(text, label, detail, this.app.store.getActiveChat());
+    updateStatusText(text, label, detail, this.hub.store.getActiveChat());
     syncCommandNode(row, command);
     placeStatusElement(list, row, group);
     scrollChatMessagesToEnd();
-    this.app.messageRenderer.enforceLiveMountedItemCap();
+    this.hub.messageRenderer.enforceLiveMountedItemCap();
     if (statusId) this.save(statusId, step);
   }
 
   private save(id: string, { label, detail, command }: Step): void {
-    this.app.addToTimeline({
+    this.hub.addToTimeline({
       type: 'status',
       id,
       text: joinStatusText(label, detail),
@@ -162,7 +162,7 @@ export class LiveRows {
 
   private finalizeEntry(row: HTMLElement): void {
     if (isHeadlineRow(row)) {
-      const chatId = this.app.store.get('activeChatId');
+      const chatId = this.hub.store.get('activeChatId');
       if (chatId) this.headlines.flush(chatId);
       this.headlines.settleRow(row);
     } else if (row.dataset.statusId) {
@@ -177,7 +177,7 @@ export class LiveRows {
     markRowDone(row);
     const text = findStatusText(row);
     if (!text) return;
-    const chat = this.app.store.getActiveChat();
+    const chat = this.hub.store.getActiveChat();
     const past = toPastTense(row.dataset.label ?? '');
     const detail = collapseMultilineDetail(row.dataset.detail ?? '');
     const settled = describeSettledRow(row, text.textContent, past, detail);
@@ -189,7 +189,7 @@ export class LiveRows {
     item.text = settled;
     item.finalized = true;
     if (row.dataset.command) item.command = capCommandText(row.dataset.command);
-    saveChangedChat(this.app, chat.id);
+    saveChangedChat(this.hub, chat.id);
   }
 }
 

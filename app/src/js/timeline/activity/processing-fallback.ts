@@ -14,7 +14,7 @@ export class ProcessingFallback {
   private timer: number | null = null;
   private readonly streamActivityAt = new Map<string, number>();
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   noteStreamActivity(chatId: string): void {
     if (chatId) this.streamActivityAt.set(chatId, Date.now());
@@ -23,7 +23,7 @@ export class ProcessingFallback {
   scheduleProcessingFallback(delay = AFTER_ROW_MS): void {
     if (this.timer !== null) clearTimeout(this.timer);
     this.timer = null;
-    const chatId = this.app.store.get('activeChatId');
+    const chatId = this.hub.store.get('activeChatId');
     if (!chatId) return;
     this.timer = window.setTimeout(() => {
       this.timer = null;
@@ -32,11 +32,11 @@ export class ProcessingFallback {
   }
 
   private ensureProcessingFallback(chatId: string): void {
-    const { app } = this;
+    const { hub } = this;
     const isWaitedFor =
-      app.store.get('activeChatId') === chatId &&
-      app.store.isChatProcessing(chatId) &&
-      !app.isPlaytestActive();
+      hub.store.get('activeChatId') === chatId &&
+      hub.store.isChatProcessing(chatId) &&
+      !hub.isPlaytestActive();
     if (!isWaitedFor) return;
     const silence = Date.now() - (this.streamActivityAt.get(chatId) ?? 0);
     if (silence < MIN_SILENCE_MS) {
@@ -48,7 +48,7 @@ export class ProcessingFallback {
     const scroller = getChatMessagesScroller();
     const isNearEnd =
       !scroller || scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_END_PX;
-    list.append(app.messageRenderer.createFallbackProcessingStatusElement(chatId));
+    list.append(hub.messageRenderer.createFallbackProcessingStatusElement(chatId));
     // Nobody did anything, so a reader further up stays where they are.
     if (scroller && isNearEnd) scroller.scrollTop = scroller.scrollHeight;
   }

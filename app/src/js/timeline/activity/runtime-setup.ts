@@ -25,9 +25,9 @@ export function isRuntimeSetup(item: StatusItem): boolean {
   return String(item.text).startsWith(LABEL);
 }
 
-export function showManagedRuntimeSetupStatus(app: Hub, chat: Chat): StatusItem | null {
+export function showManagedRuntimeSetupStatus(hub: Hub, chat: Chat): StatusItem | null {
   const item = addToTimeline(
-    app,
+    hub,
     {
       type: 'status',
       id: nextStatusId(),
@@ -37,29 +37,29 @@ export function showManagedRuntimeSetupStatus(app: Hub, chat: Chat): StatusItem 
     chat,
   );
   if (item?.type !== 'status') return null;
-  if (isOnScreen(app, chat.id)) appendLive(app, createRuntimeSetupElement(item));
+  if (isOnScreen(hub, chat.id)) appendLive(hub, createRuntimeSetupElement(item));
   return item;
 }
 
 /** Not worth a save of the chat. */
 export function updateManagedRuntimeSetupTimeline(
-  app: Hub,
+  hub: Hub,
   chatId: string,
   item: StatusItem,
   report: unknown,
 ): void {
   const progress = formatManagedRuntimeSetupProgress(report);
   item.text = `${LABEL} ${progress}`;
-  const row = isOnScreen(app, chatId) && findRow(item);
+  const row = isOnScreen(hub, chatId) && findRow(item);
   if (row) decorateManagedRuntimeSetupStatus(row, progress);
 }
 
-export function clearManagedRuntimeSetupStatus(app: Hub, chatId: string, item: StatusItem): void {
-  const timeline = app.store.getChatById(chatId)?.timeline;
+export function clearManagedRuntimeSetupStatus(hub: Hub, chatId: string, item: StatusItem): void {
+  const timeline = hub.store.getChatById(chatId)?.timeline;
   const index = timeline?.indexOf(item) ?? -1;
   if (index < 0) return;
   timeline?.splice(index, 1);
-  saveChangedChat(app, chatId, () => findRow(item)?.remove());
+  saveChangedChat(hub, chatId, () => findRow(item)?.remove());
 }
 
 export function createRuntimeSetupElement(item: StatusItem): HTMLElement {

@@ -19,14 +19,14 @@ import {
 
 export class SavedRows {
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly headlines: ThinkingHeadlines,
   ) {}
 
   /** One hint for a chat that isn't on screen. */
   save(chatId: string, hintLabel: string, hintDetail: string, command: string): void {
     if (hintDetail && isTempPath(hintDetail)) return;
-    const chat = this.app.store.getChatById(chatId);
+    const chat = this.hub.store.getChatById(chatId);
     if (!chat) return;
     const mirrored = normalizeScriptMirrorStatus(hintLabel, hintDetail);
     const detail = mapPathToGamePath(mirrored.detail, chat);
@@ -53,16 +53,16 @@ export class SavedRows {
         ...(command && { command: capCommandText(command) }),
       };
       timeline.push(item);
-      this.app.projectManager.queueMessage(chatId, item);
+      this.hub.projectManager.queueMessage(chatId, item);
     }
-    this.app.saveChats();
+    this.hub.saveChats();
   }
 
   finalize(chatId: string): void {
     this.headlines.clear(chatId, { flush: true });
-    const timeline = this.app.store.getChatById(chatId)?.timeline;
+    const timeline = this.hub.store.getChatById(chatId)?.timeline;
     if (!timeline || !settleOpenStatusItems(timeline)) return;
-    saveChangedChat(this.app, chatId);
+    saveChangedChat(this.hub, chatId);
   }
 
   private timelineOf(chat: Chat): NonNullable<Chat['timeline']> {

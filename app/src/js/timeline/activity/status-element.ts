@@ -12,9 +12,9 @@ import { settledStatusText, splitSavedText } from './wording.ts';
 type DrawnStatus = Omit<StatusItem, 'id'> & { id?: string };
 
 /** Live only when it is the row that was chosen to spin; an open row of an earlier turn draws as finished. */
-export function createStatusElement(app: Hub, item: DrawnStatus, mayBeLive = false): HTMLElement {
-  const chat = app.store.getActiveChat();
-  const isLive = mayBeLive && !item.finalized && chat !== null && app.store.isChatProcessing(chat.id);
+export function createStatusElement(hub: Hub, item: DrawnStatus, mayBeLive = false): HTMLElement {
+  const chat = hub.store.getActiveChat();
+  const isLive = mayBeLive && !item.finalized && chat !== null && hub.store.isChatProcessing(chat.id);
   const text = el('span', { class: 'status-text' });
   const content = el('div', { class: 'message-content status-content' }, text);
   const row = el(
@@ -40,10 +40,10 @@ function showSavedText(element: HTMLElement, text: string, chat: Chat | null): v
   }
 }
 
-export function createFallbackProcessingStatusElement(app: Hub, chatId: string): HTMLElement {
-  const timestamp = app.processingStartedAt.get(chatId) ?? Date.now();
+export function createFallbackProcessingStatusElement(hub: Hub, chatId: string): HTMLElement {
+  const timestamp = hub.processingStartedAt.get(chatId) ?? Date.now();
   const row = createStatusElement(
-    app,
+    hub,
     { type: 'status', text: FALLBACK_PROCESSING_TEXT, finalized: false, timestamp },
     true,
   );

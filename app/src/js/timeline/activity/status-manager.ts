@@ -22,11 +22,11 @@ export class StatusManager implements StatusManagerApi {
   private readonly fallback: ProcessingFallback;
   private readonly costs = new TurnCostMeter();
 
-  constructor(private readonly app: Hub) {
-    this.headlines = new ThinkingHeadlines(app);
-    this.liveRows = new LiveRows(app, this.headlines);
-    this.savedRows = new SavedRows(app, this.headlines);
-    this.fallback = new ProcessingFallback(app);
+  constructor(private readonly hub: Hub) {
+    this.headlines = new ThinkingHeadlines(hub);
+    this.liveRows = new LiveRows(hub, this.headlines);
+    this.savedRows = new SavedRows(hub, this.headlines);
+    this.fallback = new ProcessingFallback(hub);
     installCommandToggle();
     installSearchGroupToggle();
   }
@@ -50,15 +50,15 @@ export class StatusManager implements StatusManagerApi {
 
   settleForNewReasoning(chatId: string, { showThinking = false } = {}): void {
     if (!chatId) return;
-    if (this.app.store.get('activeChatId') === chatId) {
+    if (this.hub.store.get('activeChatId') === chatId) {
       this.liveRows.settleLookups(showThinking);
       return;
     }
     const isLookup = (item: StatusItem) => !item.thinkingHeadline && isQuickLookupStatusText(item.text);
-    const lookups = openStatusItems(this.app.store.getChatById(chatId)?.timeline ?? []).filter(isLookup);
+    const lookups = openStatusItems(this.hub.store.getChatById(chatId)?.timeline ?? []).filter(isLookup);
     if (lookups.length === 0) return;
     for (const item of lookups) settleStatusItem(item);
-    saveChangedChat(this.app, chatId);
+    saveChangedChat(this.hub, chatId);
   }
 
   noteStreamActivity(chatId: string): void {
@@ -66,7 +66,7 @@ export class StatusManager implements StatusManagerApi {
   }
 
   attachCommandOutput(chatId: string, command: string, output: string): void {
-    attachCommandOutput(this.app, chatId, command, output);
+    attachCommandOutput(this.hub, chatId, command, output);
   }
 
   showThinkingHeadline(

@@ -27,7 +27,7 @@ interface HeadlineState {
 export class ThinkingHeadlines {
   private readonly thinkingHeadlineUpdates = new Map<string, HeadlineState>();
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   show(chatId: string, itemId: string, headline: string, { final = false } = {}): boolean {
     const text = headline.trim();
@@ -52,12 +52,12 @@ export class ThinkingHeadlines {
   flush(chatId: string): boolean {
     const state = this.thinkingHeadlineUpdates.get(chatId);
     if (!state?.pending) return false;
-    const chat = this.app.store.getChatById(chatId);
+    const chat = this.hub.store.getChatById(chatId);
     if (!chat) {
       this.clear(chatId);
       return false;
     }
-    const isOnScreen = this.app.store.get('activeChatId') === chatId;
+    const isOnScreen = this.hub.store.get('activeChatId') === chatId;
     if (isOnScreen && !this.applyOnScreen(chat, state)) return false;
     if (!isOnScreen) this.applyInTimeline(chat, state);
     state.applied = state.pending;
@@ -78,7 +78,7 @@ export class ThinkingHeadlines {
     const state = this.thinkingHeadlineUpdates.get(chatId);
     if (!state) return;
     this.flush(chatId);
-    const timeline = this.app.store.getChatById(chatId)?.timeline ?? [];
+    const timeline = this.hub.store.getChatById(chatId)?.timeline ?? [];
     const item = findOpenInTurn(timeline, ({ thinkingItemId }) => thinkingItemId === state.itemId);
     if (item) settleStatusItem(item);
     this.clear(chatId);
@@ -90,7 +90,7 @@ export class ThinkingHeadlines {
     for (const element of row.querySelectorAll('.flip-in, .flip-out')) {
       element.classList.remove('flip-in', 'flip-out');
     }
-    const chat = this.app.store.getActiveChat();
+    const chat = this.hub.store.getActiveChat();
     if (!chat) return;
     const item = findStatusItem(chat, row.dataset.statusId);
     if (item) {
@@ -98,7 +98,7 @@ export class ThinkingHeadlines {
       item.thinkingHeadline = headline;
       item.thinkingItemId = row.dataset.thinkingItemId || item.thinkingItemId;
       settleStatusItem(item);
-      saveChangedChat(this.app, chat.id);
+      saveChangedChat(this.hub, chat.id);
     }
     this.clear(chat.id);
   }
@@ -119,14 +119,14 @@ export class ThinkingHeadlines {
 
   private applyOnScreen(chat: Chat, { itemId, pending }: HeadlineState): boolean {
     const list = messageList();
-    if (!list || this.app.isPlaytestActive()) return false;
-    if (findLiveRow(list)?.dataset.label !== 'Thinking') this.app.showStatus('Thinking');
+    if (!list || this.hub.isPlaytestActive()) return false;
+    if (findLiveRow(list)?.dataset.label !== 'Thinking') this.hub.showStatus('Thinking');
     const row = findLiveRow(list);
     if (!row) return false;
     applyToRow(row, itemId, pending);
     const item = findStatusItem(chat, row.dataset.statusId);
     if (item) Object.assign(item, { text: pending, thinkingHeadline: pending, thinkingItemId: itemId });
-    this.app.messageRenderer.removeThinkingBlockElement(itemId, chat.id);
+    this.hub.messageRenderer.removeThinkingBlockElement(itemId, chat.id);
     return true;
   }
 
@@ -149,9 +149,9 @@ export class ThinkingHeadlines {
         ...headline,
       };
       chat.timeline.push(item);
-      this.app.projectManager.queueMessage(chat.id, item);
+      this.hub.projectManager.queueMessage(chat.id, item);
     }
-    saveChangedChat(this.app, chat.id);
+    saveChangedChat(this.hub, chat.id);
   }
 }
 

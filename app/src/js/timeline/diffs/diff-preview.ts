@@ -22,7 +22,7 @@ const readText = (value: unknown): string => (typeof value === 'string' ? value 
 
 /** The agent's script edits: what the chat shows of each, and the whole texts that a rewind takes back. */
 export class DiffPreview implements DiffPreviewApi {
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   showToChat(frame: DiffFrame, chat: Chat | null, isOnScreen: boolean): void {
     if (!chat) return;
@@ -36,11 +36,11 @@ export class DiffPreview implements DiffPreviewApi {
     }
     this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType });
     const content = compactDiffContent(frame);
-    this.app.addToTimeline(
+    this.hub.addToTimeline(
       { type: 'diff', v: 2, sig, content, fileName, path: scriptPath, scriptType },
       chat,
     );
-    saveChangedChat(this.app, chat.id);
+    saveChangedChat(this.hub, chat.id);
     if (isOnScreen) this.showLiveCard(content);
   }
 
@@ -59,11 +59,11 @@ export class DiffPreview implements DiffPreviewApi {
   }
 
   openScriptInStudio(path: string, range: ScriptRange | null = null): Promise<void> {
-    return openScriptInStudio(this.app.getEffectiveApiKey(), path, range);
+    return openScriptInStudio(this.hub.getEffectiveApiKey(), path, range);
   }
 
   restoreScriptViaEdge(path: string, content: string): Promise<boolean> {
-    return restoreScriptViaEdge(this.app.getEffectiveApiKey(), path, content);
+    return restoreScriptViaEdge(this.hub.getEffectiveApiKey(), path, content);
   }
 
   restoreLocalFile(path: string, content: string): Promise<boolean> {
@@ -102,7 +102,7 @@ export class DiffPreview implements DiffPreviewApi {
     const live = findLiveRow(list);
     list.insertBefore(card, live?.parentElement === list ? live : null);
     scrollChatMessagesToEnd();
-    this.app.messageRenderer.enforceLiveMountedItemCap();
+    this.hub.messageRenderer.enforceLiveMountedItemCap();
   }
 }
 

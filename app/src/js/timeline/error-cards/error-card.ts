@@ -12,7 +12,7 @@ import { formatPlainText } from '../message-formatter.ts';
 const DEFAULT_NOTE_TITLE = '[Note from Quorvex]';
 
 export function addErrorMessageToChat(
-  app: Hub,
+  hub: Hub,
   error: string,
   chat: Chat | null,
   isOnScreen: boolean,
@@ -22,7 +22,7 @@ export function addErrorMessageToChat(
   const { noteTitle, noteMessage, cta, ctaProvider, freshSessionOp } = options;
   const noteLink = normalizeNoteLink(options.noteLink);
   const item = addToTimeline(
-    app,
+    hub,
     {
       type: 'error',
       content: error,
@@ -35,11 +35,11 @@ export function addErrorMessageToChat(
     },
     chat,
   );
-  if (isOnScreen && item) appendLive(app, createErrorElement(app, error, { ...options, id: item.id }));
+  if (isOnScreen && item) appendLive(hub, createErrorElement(hub, error, { ...options, id: item.id }));
 }
 
 export function createErrorElement(
-  app: Hub,
+  hub: Hub,
   error: string,
   options: ErrorCardOptions & { id?: string },
 ): HTMLElement {
@@ -53,7 +53,7 @@ export function createErrorElement(
       createNote(options),
     ),
   );
-  enhanceMessageLinks(app, card);
+  enhanceMessageLinks(hub, card);
   return card;
 }
 

@@ -15,14 +15,14 @@ import { isImagePlaceholderText, normalizeRenderedUserContent } from './prompt-t
 /** As long as the style sheet lets a new reply fade in. */
 const STREAMING_MS = 300;
 
-function createText(app: Hub, className: string, text: string): HTMLElement {
+function createText(hub: Hub, className: string, text: string): HTMLElement {
   const element = el('div', { class: `${className} md` }, fromMarkup(formatMessage(text)));
-  enhanceMessageLinks(app, element);
+  enhanceMessageLinks(hub, element);
   return element;
 }
 
 /** `messageIndex` counts all of the chat's prompts and steers from 0. */
-export function createUserBubble(app: Hub, item: UserItem, messageIndex: number): HTMLElement {
+export function createUserBubble(hub: Hub, item: UserItem, messageIndex: number): HTMLElement {
   const images = Array.isArray(item.images) ? item.images : [];
   const text = normalizeRenderedUserContent(item.content);
   const isOnlyImages = images.length > 0 && isImagePlaceholderText(text.trim());
@@ -43,22 +43,22 @@ export function createUserBubble(app: Hub, item: UserItem, messageIndex: number)
         'div',
         { class: 'message-content' },
         variant === 'steer' && icon('corner-down-right', { size: 14, class: 'steer-glyph' }),
-        createImageGrid(app, images),
-        shownText.trim() && createText(app, 'message-text', shownText),
+        createImageGrid(hub, images),
+        shownText.trim() && createText(hub, 'message-text', shownText),
       ),
     ),
-    createUserFooter(app, { messageIndex, timestamp: item.timestamp, copyText: shownText }),
+    createUserFooter(hub, { messageIndex, timestamp: item.timestamp, copyText: shownText }),
   );
 }
 
-function createImageGrid(app: Hub, images: readonly ImageAttachment[]): HTMLElement | null {
+function createImageGrid(hub: Hub, images: readonly ImageAttachment[]): HTMLElement | null {
   const thumbnails = images.flatMap((image, index) => {
     const { mime_type: type, data } = image ?? {};
     if (typeof type !== 'string' || typeof data !== 'string' || !data || !type.startsWith('image/'))
       return [];
     const source = `data:${type};base64,${data}`;
     const alt = `Attached image ${index + 1}`;
-    const open = () => app.openImagePreview(source, alt);
+    const open = () => hub.openImagePreview(source, alt);
     const picture = el('img', { src: source, alt, loading: 'lazy' });
     return el('button', { class: 'message-image-item', type: 'button', on: { click: open } }, picture);
   });
@@ -86,7 +86,7 @@ export interface ReplyOptions {
 }
 
 export function createReplyBubble(
-  app: Hub,
+  hub: Hub,
   item: ReplyItem,
   { footer, cost = item }: ReplyOptions,
 ): HTMLElement {
@@ -100,8 +100,8 @@ export function createReplyBubble(
         .join(' '),
       dataset: { timelineItemId: item.id },
     },
-    createText(app, 'message-content', content),
-    footer && createReplyFooter(app, item, cost),
+    createText(hub, 'message-content', content),
+    footer && createReplyFooter(hub, item, cost),
   );
 }
 
@@ -115,23 +115,23 @@ export function createTurnSeparatorElement(): HTMLElement {
 }
 
 /** A reply that arrives while its chat is on screen; it closes its turn until another one follows. */
-export function appendLiveReply(app: Hub, item: ReplyItem, { fadeIn = false } = {}): void {
+export function appendLiveReply(hub: Hub, item: ReplyItem, { fadeIn = false } = {}): void {
   const list = messageList();
   if (!list) return;
   const isStatus = item.type === 'assistant' && isPlanModeStatus(item.content);
-  const timeline = app.store.getActiveChat()?.timeline ?? [];
+  const timeline = hub.store.getActiveChat()?.timeline ?? [];
   const index = findTimelineIndexById(timeline, item.id);
   const followsWork = index >= 0 && shouldInsertTurnSeparatorBefore(timeline, index);
   if (!isStatus && followsWork && !list.lastElementChild?.matches('.turn-separator')) {
     list.append(createTurnSeparatorElement());
   }
-  if (!isStatus) clearTrailingAssistantActionInfo(app, list);
-  const bubble = createReplyBubble(app, item, { footer: true });
+  if (!isStatus) clearTrailingAssistantActionInfo(hub, list);
+  const bubble = createReplyBubble(hub, item, { footer: true });
   if (fadeIn) {
     bubble.classList.add('streaming');
     setTimeout(() => bubble.classList.remove('streaming'), STREAMING_MS);
   }
   list.append(bubble);
   scrollChatMessagesToEnd();
-  app.messageRenderer.enforceLiveMountedItemCap();
+  hub.messageRenderer.enforceLiveMountedItemCap();
 }

@@ -49,25 +49,25 @@ import {
 import type { TimelineWindow } from './timeline-window.ts';
 import { ensureTimelineForChat } from './timeline-writer.ts';
 
-export function renderTimeline(app: Hub, window: TimelineWindow, options: RenderOptions): void {
+export function renderTimeline(hub: Hub, window: TimelineWindow, options: RenderOptions): void {
   const list = messageList();
   if (!list) return;
   window.attachMessagesScrollHandler();
-  const chat = app.store.getActiveChat();
+  const chat = hub.store.getActiveChat();
   if (!chat) {
     list.replaceChildren();
     return;
   }
   if (chat._storageError) {
-    app.messageRenderer.updateChatWelcome(false);
-    list.replaceChildren(createErrorElement(app, chat._storageError, {}));
+    hub.messageRenderer.updateChatWelcome(false);
+    list.replaceChildren(createErrorElement(hub, chat._storageError, {}));
     return;
   }
   const timeline = ensureTimelineForChat(chat);
-  app.messageRenderer.updateChatWelcome(!timeline.some(isContent));
+  hub.messageRenderer.updateChatWelcome(!timeline.some(isContent));
   logPlaytests(timeline);
   const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
-  const drawing = new Drawing(app, chat, timeline, start);
+  const drawing = new Drawing(hub, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createChunkLoaderElement());
   drawing.drawItems();
   // In one step: an empty list in between would lose the scroll position.
@@ -75,7 +75,7 @@ export function renderTimeline(app: Hub, window: TimelineWindow, options: Render
   if (options.animateFoldClosing) closeLastFold(list);
   applyScrollBehavior(options);
   window.scheduleFillViewport();
-  app.planModeManager.syncComposerDock();
+  hub.planModeManager.syncComposerDock();
 }
 
 function logPlaytests(timeline: readonly TimelineItem[]): void {
@@ -125,12 +125,12 @@ class Drawing {
   private turnIsFolded = false;
 
   constructor(
-    private readonly app: Hub,
+    private readonly hub: Hub,
     private readonly chat: Chat,
     private readonly timeline: readonly TimelineItem[],
     private readonly start: number,
   ) {
-    this.isProcessing = app.store.isChatProcessing(chat.id);
+    this.isProcessing = hub.store.isChatProcessing(chat.id);
     this.headlineRows = new HeadlineRows(timeline);
     this.footers = getTurnFooterItems(timeline, isFooterReplyItem);
     this.liveRowId = findLastUnfinalizedStatusId(timeline, { hideThinking: this.hideThinking });
@@ -160,7 +160,7 @@ class Drawing {
     }
     const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
     if (this.isProcessing && !this.liveRowId && !isCompacting) {
-      this.list.append(createFallbackProcessingStatusElement(this.app, this.chat.id));
+      this.list.append(createFallbackProcessingStatusElement(this.hub, this.chat.id));
     }
   }
 
@@ -189,11 +189,11 @@ class Drawing {
 
   /** What folds once its turn is over: steps, thoughts, cards and the notes between them. */
   private drawWork(item: TimelineItem, target: HTMLElement): void {
-    const { app } = this;
+    const { hub } = this;
     switch (item.type) {
       case 'assistant':
       case 'emit':
-        target.append(createReplyBubble(app, item, { footer: false }));
+        target.append(createReplyBubble(hub, item, { footer: false }));
         break;
       case 'status':
         if (!this.showsStatus(item)) break;
@@ -201,22 +201,22 @@ class Drawing {
           target,
           isRuntimeSetup(item)
             ? createRuntimeSetupElement(item)
-            : createStatusElement(app, item, item.id === this.liveRowId),
+            : createStatusElement(hub, item, item.id === this.liveRowId),
           matchStepGroupKind(item.text),
         );
         break;
       case 'thinking':
         if (!this.showsThinking(item)) break;
-        target.append(createThinkingElement(item, { streaming: isStreaming(app, this.chat, item) }));
+        target.append(createThinkingElement(item, { streaming: isStreaming(hub, this.chat, item) }));
         break;
       case 'compaction':
         target.append(createCompactionElement(item));
         break;
       case 'diff':
-        target.append(app.diffPreview.createElement(item, this.expandedDiffs.has(item)));
+        target.append(hub.diffPreview.createElement(item, this.expandedDiffs.has(item)));
         break;
       case 'playtest':
-        target.append(app.playtestPanel.createElement(item));
+        target.append(hub.playtestPanel.createElement(item));
         break;
       default:
       // Galleries, effect sheets and 3D previews are still to come; what a later version wrote is kept unseen.
@@ -224,11 +224,11 @@ class Drawing {
   }
 
   private draw(item: TimelineItem, index: number): void {
-    const { app, list } = this;
+    const { hub, list } = this;
     switch (item.type) {
       case 'user':
         this.turnIsFolded = false;
-        list.append(createUserBubble(app, item, this.messageIndex));
+        list.append(createUserBubble(hub, item, this.messageIndex));
         this.messageIndex += 1;
         break;
       case 'assistant':
@@ -236,10 +236,10 @@ class Drawing {
         this.drawReply(item, index);
         break;
       case 'error':
-        list.append(createErrorElement(app, item.content, item));
+        list.append(createErrorElement(hub, item.content, item));
         break;
       case 'image':
-        list.append(createChatImageElement(app, item));
+        list.append(createChatImageElement(hub, item));
         break;
       case 'raw_html':
         list.append(createRawHtmlElement(item));
@@ -248,10 +248,10 @@ class Drawing {
         this.drawQuestion(item);
         break;
       case 'plan_review':
-        if (item.status !== 'thread_started') list.append(app.planModeManager.renderPlanReview(item));
+        if (item.status !== 'thread_started') list.append(hub.planModeManager.renderPlanReview(item));
         break;
       case 'plan_enter':
-        if (item.status !== 'pending') list.append(app.planModeManager.renderPlanEnter(item));
+        if (item.status !== 'pending') list.append(hub.planModeManager.renderPlanEnter(item));
         break;
       default:
         this.drawWork(item, list);
@@ -266,11 +266,11 @@ class Drawing {
     if (needsSeparator) this.list.append(createTurnSeparatorElement());
     const footer = this.footers.has(item);
     const cost = footer ? findTurnCostItem(this.timeline, index) : null;
-    this.list.append(createReplyBubble(this.app, item, { footer, cost: cost ?? item }));
+    this.list.append(createReplyBubble(this.hub, item, { footer, cost: cost ?? item }));
   }
 
   private drawQuestion(item: AskQuestionItem): void {
-    const { planModeManager } = this.app;
+    const { planModeManager } = this.hub;
     if (item.status === 'pending') return;
     if (item.status === 'answered') this.list.append(createAnsweredSummary(item));
     else if (item.status === 'superseded' || item.status === 'cancelled') {

@@ -38,7 +38,7 @@ export function isPreviewableImageLink(href: unknown): boolean {
   return PREVIEWABLE_IMAGE.test(address.trim());
 }
 
-export function enhanceMessageLinks(app: Hub, element: ParentNode): void {
+export function enhanceMessageLinks(hub: Hub, element: ParentNode): void {
   for (const link of element.querySelectorAll<HTMLAnchorElement>('a[href]')) {
     const address = normalizeMessageLinkHref(link.getAttribute('href'));
     if (!address) continue;
@@ -48,12 +48,12 @@ export function enhanceMessageLinks(app: Hub, element: ParentNode): void {
     link.addEventListener('click', (event) => {
       event.preventDefault();
       event.stopPropagation();
-      openLink(app, address, link.textContent.trim());
+      openLink(hub, address, link.textContent.trim());
     });
   }
 }
 
-function openLink(app: Hub, address: string, label: string): void {
-  if (isPreviewableImageLink(address)) app.openImagePreview(address, label || 'Image preview');
+function openLink(hub: Hub, address: string, label: string): void {
+  if (isPreviewableImageLink(address)) hub.openImagePreview(address, label || 'Image preview');
   else if (WEB_ADDRESS.test(address)) void shellBridge()?.openExternal?.(address);
 }

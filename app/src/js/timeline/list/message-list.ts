@@ -5,7 +5,7 @@ import { findById } from '../../ui/dom.ts';
 
 export const messageList = (): HTMLElement | null => findById('messages');
 
-export const isOnScreen = (app: Hub, chatId: string): boolean => app.store.get('activeChatId') === chatId;
+export const isOnScreen = (hub: Hub, chatId: string): boolean => hub.store.get('activeChatId') === chatId;
 
 /** Ids come from stored chats, and may hold anything. */
 export function findTagged(list: HTMLElement, attribute: string, id: string): HTMLElement | null {
@@ -13,10 +13,10 @@ export function findTagged(list: HTMLElement, attribute: string, id: string): HT
 }
 
 /** What a running turn adds. A reader further up isn't moved. */
-export function appendLive(app: Hub, element: HTMLElement): void {
+export function appendLive(hub: Hub, element: HTMLElement): void {
   const list = messageList();
   if (!list) return;
   list.append(element);
   scrollChatMessagesToEnd();
-  app.messageRenderer.enforceLiveMountedItemCap();
+  hub.messageRenderer.enforceLiveMountedItemCap();
 }

@@ -36,20 +36,20 @@ import { fadeOutChatWelcome, updateChatWelcome } from './welcome.ts';
 export class MessageRenderer implements MessageRendererApi {
   private readonly window: TimelineWindow;
 
-  constructor(private readonly app: Hub) {
-    this.window = new TimelineWindow(app);
+  constructor(private readonly hub: Hub) {
+    this.window = new TimelineWindow(hub);
     installTurnWorkToggle();
-    installThinkingToggle(app);
+    installThinkingToggle(hub);
   }
 
   render(options: RenderOptions = {}): void {
     this.renderStorageSaveStatus();
-    renderTimeline(this.app, this.window, options);
+    renderTimeline(this.hub, this.window, options);
   }
 
   /** Folds the work of a turn that has just ended. */
   collapseFinishedTurn(chatId: string): void {
-    if (!isOnScreen(this.app, chatId)) return;
+    if (!isOnScreen(this.hub, chatId)) return;
     this.render({ scrollToBottom: isChatScrollPinnedToBottom(), animateFoldClosing: true });
   }
 
@@ -62,13 +62,13 @@ export class MessageRenderer implements MessageRendererApi {
   }
 
   renderStorageSaveStatus(): void {
-    renderStorageSaveStatus(this.app);
+    renderStorageSaveStatus(this.hub);
   }
 
   // ---- items
 
   ensureTimeline(): void {
-    const chat = this.app.store.getActiveChat();
+    const chat = this.hub.store.getActiveChat();
     if (chat) ensureTimelineForChat(chat);
   }
 
@@ -78,37 +78,37 @@ export class MessageRenderer implements MessageRendererApi {
 
   addToTimeline(
     item: NewTimelineItem,
-    chat: Chat | null = this.app.store.getActiveChat(),
+    chat: Chat | null = this.hub.store.getActiveChat(),
   ): TimelineItem | null {
-    return addToTimeline(this.app, item, chat);
+    return addToTimeline(this.hub, item, chat);
   }
 
   findTimelineIndexOfUserMessage(n: number): number {
     let messages = 0;
-    const timeline = this.app.store.getActiveChat()?.timeline ?? [];
+    const timeline = this.hub.store.getActiveChat()?.timeline ?? [];
     return timeline.findIndex((item) => item.type === 'user' && messages++ === n);
   }
 
   // ---- replies and errors
 
   addAgentTextMessage(content: string, chat: Chat | null): void {
-    const item = chat && addReply(this.app, 'assistant', content, chat);
-    if (item && isOnScreen(this.app, chat.id)) appendLiveReply(this.app, item);
+    const item = chat && addReply(this.hub, 'assistant', content, chat);
+    if (item && isOnScreen(this.hub, chat.id)) appendLiveReply(this.hub, item);
   }
 
   addEmitMessageToChat(content: unknown, chat: Chat | null): void {
-    const item = chat && addReply(this.app, 'emit', readEmitText(content), chat);
-    if (item && isOnScreen(this.app, chat.id)) appendLiveReply(this.app, item);
+    const item = chat && addReply(this.hub, 'emit', readEmitText(content), chat);
+    if (item && isOnScreen(this.hub, chat.id)) appendLiveReply(this.hub, item);
   }
 
   addAssistantMessage(content: string): void {
-    const chat = this.app.store.getActiveChat();
-    const item = chat && addReply(this.app, 'assistant', content, chat);
-    if (item) appendLiveReply(this.app, item, { fadeIn: true });
+    const chat = this.hub.store.getActiveChat();
+    const item = chat && addReply(this.hub, 'assistant', content, chat);
+    if (item) appendLiveReply(this.hub, item, { fadeIn: true });
   }
 
   addErrorMessage(error: string): void {
-    this.addErrorMessageToChat(error, this.app.store.getActiveChat(), true);
+    this.addErrorMessageToChat(error, this.hub.store.getActiveChat(), true);
   }
 
   addErrorMessageToChat(
@@ -117,7 +117,7 @@ export class MessageRenderer implements MessageRendererApi {
     updateView = false,
     options: ErrorCardOptions = {},
   ): void {
-    addErrorMessageToChat(this.app, error, chat, updateView, options);
+    addErrorMessageToChat(this.hub, error, chat, updateView, options);
   }
 
   refreshClaudeFreshSessionButtons(): void {
@@ -127,45 +127,45 @@ export class MessageRenderer implements MessageRendererApi {
   // ---- rows that change in place
 
   beginCompactionInChat(chatId: string): void {
-    compaction.beginCompaction(this.app, chatId);
+    compaction.beginCompaction(this.hub, chatId);
   }
 
   updateCompactionProgressInChat(chatId: string, usage: ContextWindowUsage): boolean {
-    return compaction.updateCompactionProgress(this.app, chatId, usage);
+    return compaction.updateCompactionProgress(this.hub, chatId, usage);
   }
 
   finalizeCompactionInChat(chatId: string): boolean {
-    return compaction.finalizeCompaction(this.app, chatId);
+    return compaction.finalizeCompaction(this.hub, chatId);
   }
 
   upsertThinkingInChat(chatId: string, update: ThinkingUpdate): boolean {
-    return reasoning.upsertThinking(this.app, chatId, update);
+    return reasoning.upsertThinking(this.hub, chatId, update);
   }
 
   finalizeThinkingInChat(chatId: string): boolean {
-    return reasoning.finalizeThinking(this.app, chatId);
+    return reasoning.finalizeThinking(this.hub, chatId);
   }
 
   hasStreamingThinking(chatId: string): boolean {
-    return reasoning.hasStreamingThinking(this.app, chatId);
+    return reasoning.hasStreamingThinking(this.hub, chatId);
   }
 
   removeThinkingBlockElement(itemId: string, chatId: string): void {
-    reasoning.removeThinkingBlock(this.app, itemId, chatId);
+    reasoning.removeThinkingBlock(this.hub, itemId, chatId);
   }
 
   createFallbackProcessingStatusElement(chatId: string): HTMLElement {
-    return createFallbackProcessingStatusElement(this.app, chatId);
+    return createFallbackProcessingStatusElement(this.hub, chatId);
   }
 
   appendRawHtmlElement(item: RawHtmlItem): void {
     fadeOutChatWelcome();
-    appendLive(this.app, createRawHtmlElement(item));
+    appendLive(this.hub, createRawHtmlElement(item));
   }
 
   appendChatImageElement(item: ImageItem): void {
     fadeOutChatWelcome();
-    appendLive(this.app, createChatImageElement(this.app, item));
+    appendLive(this.hub, createChatImageElement(this.hub, item));
   }
 
   // The cards of galleries and effect sheets are still to come; their items wait in the timeline.
@@ -175,11 +175,11 @@ export class MessageRenderer implements MessageRendererApi {
   // ---- what turns cost
 
   getCurrentActionCostMeta(chatId?: string): TurnCostMeta {
-    return getCurrentActionCostMeta(this.app, chatId);
+    return getCurrentActionCostMeta(this.hub, chatId);
   }
 
   syncLatestTurnActionCost(chatId: string, durationMs: number | null = null): void {
-    turnCosts.syncLatestTurnActionCost(this.app, chatId, durationMs);
+    turnCosts.syncLatestTurnActionCost(this.hub, chatId, durationMs);
   }
 
   addCompletedTurnActionCost(
@@ -188,6 +188,6 @@ export class MessageRenderer implements MessageRendererApi {
     delta: number,
     meta: TurnCostMeta,
   ): boolean {
-    return turnCosts.addCompletedTurnActionCost(this.app, chatId, messageIndex, delta, meta);
+    return turnCosts.addCompletedTurnActionCost(this.hub, chatId, messageIndex, delta, meta);
   }
 }

@@ -5,8 +5,8 @@ import { el, fromMarkup } from '../../ui/dom.ts';
 import { sanitizedFragment } from '../../ui/sanitize.ts';
 import { formatPlainText } from '../message-formatter.ts';
 
-export function createChatImageElement(app: Hub, item: ImageItem): HTMLElement {
-  const source = app.normalizeLocalPreviewSrc(item.path);
+export function createChatImageElement(hub: Hub, item: ImageItem): HTMLElement {
+  const source = hub.normalizeLocalPreviewSrc(item.path);
   const caption = (item.caption ?? '').trim();
   const label = item.source === 'blender' ? 'Blender render' : 'Studio screenshot';
   const alt = caption ? `${label}: ${caption}` : label;
@@ -22,7 +22,7 @@ export function createChatImageElement(app: Hub, item: ImageItem): HTMLElement {
         on: {
           click(event) {
             event.stopPropagation();
-            app.openImagePreview(source, alt);
+            hub.openImagePreview(source, alt);
           },
         },
       },

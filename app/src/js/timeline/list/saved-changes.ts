@@ -5,8 +5,8 @@ import { isOnScreen } from './message-list.ts';
  * After items were changed in place or taken out: the queue of new items can't tell, so the whole chat is written. Draws
  * only what is on screen.
  */
-export function saveChangedChat(app: Hub, chatId: string, draw?: () => void): void {
-  app.projectManager.markChatForFullUpdate(chatId);
-  app.saveChats();
-  if (draw && isOnScreen(app, chatId)) draw();
+export function saveChangedChat(hub: Hub, chatId: string, draw?: () => void): void {
+  hub.projectManager.markChatForFullUpdate(chatId);
+  hub.saveChats();
+  if (draw && isOnScreen(hub, chatId)) draw();
 }

@@ -32,7 +32,7 @@ export class TimelineWindow {
   private sizeObserver: ResizeObserver | null = null;
   private fillViewportPending = false;
 
-  constructor(private readonly app: Hub) {}
+  constructor(private readonly hub: Hub) {}
 
   /** For a full render. A chat that wasn't on screen before begins with its newest items. */
   open(chatId: string, length: number, reset: boolean): number {
@@ -73,7 +73,7 @@ export class TimelineWindow {
     this.fillViewportPending = true;
     requestAnimationFrame(() => {
       this.fillViewportPending = false;
-      const isCurrent = this.app.store.get('activeChatId') === this.lastRenderedChatId;
+      const isCurrent = this.hub.store.get('activeChatId') === this.lastRenderedChatId;
       if (isCurrent && this.messagesScrollEl?.clientHeight) this.handleMessagesScroll();
     });
   }
@@ -102,7 +102,7 @@ export class TimelineWindow {
   /** Nodes above a reader in the middle stay: removing them would move what is read. */
   enforceLiveMountedItemCap(): void {
     const list = messageList();
-    const timeline = this.app.store.getActiveChat()?.timeline;
+    const timeline = this.hub.store.getActiveChat()?.timeline;
     if (!list || !timeline) return;
     const loader = list.firstElementChild?.matches('.timeline-chunk-loader') ? list.firstElementChild : null;
     const surplus = list.childElementCount - (loader ? 1 : 0) - TIMELINE_LIVE_MOUNTED_CAP;
@@ -116,11 +116,11 @@ export class TimelineWindow {
   }
 
   private get start(): number {
-    return this.timelineStartByChat.get(this.app.store.get('activeChatId') ?? '') ?? 0;
+    return this.timelineStartByChat.get(this.hub.store.get('activeChatId') ?? '') ?? 0;
   }
 
   private moveStartTo(index: number, length: number): void {
-    const chatId = this.app.store.get('activeChatId');
+    const chatId = this.hub.store.get('activeChatId');
     const start = index >= 0 ? index : Math.max(0, length - TIMELINE_LIVE_MOUNTED_CAP);
     if (chatId && start > this.start) this.timelineStartByChat.set(chatId, start);
   }
@@ -142,11 +142,11 @@ export class TimelineWindow {
 
   private loadOlderChunk(): void {
     const { messagesScrollEl: scroller, start } = this;
-    const chat = this.app.store.getActiveChat();
+    const chat = this.hub.store.getActiveChat();
     if (!chat?.timeline || !scroller || start === 0) return;
     const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
     this.timelineStartByChat.set(chat.id, Math.max(0, start - TIMELINE_LOAD_CHUNK_SIZE));
-    this.app.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
+    this.hub.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
   }
 }
 

@@ -18,13 +18,13 @@ function createItemId(type: string, now: number): string {
 }
 
 /** Null when there is no chat, or when the item stands there already. */
-export function addToTimeline(app: Hub, item: NewTimelineItem, chat: Chat | null): TimelineItem | null {
+export function addToTimeline(hub: Hub, item: NewTimelineItem, chat: Chat | null): TimelineItem | null {
   if (!chat) return null;
   const timeline = ensureTimelineForChat(chat);
   const now = Date.now();
   const stored = completeItem(item, now);
   if (stored.type === 'user') {
-    if (!isSteerItem(stored)) app.resetTurnActionCost(chat.id);
+    if (!isSteerItem(stored)) hub.resetTurnActionCost(chat.id);
     if (isDuplicatePrompt(timeline, stored, now)) {
       console.log('[TIMELINE] Blocked duplicate user message:', stored.content.slice(0, 50));
       return null;
@@ -37,9 +37,9 @@ export function addToTimeline(app: Hub, item: NewTimelineItem, chat: Chat | null
   if (stored.type === 'playtest') {
     console.log('[TIMELINE] Added playtest to chat:', chat.id, timeline.length);
   }
-  if (isOnScreen(app, chat.id) && isContent(stored)) fadeOutChatWelcome();
-  app.projectManager.queueMessage(chat.id, stored);
-  app.saveChats();
+  if (isOnScreen(hub, chat.id) && isContent(stored)) fadeOutChatWelcome();
+  hub.projectManager.queueMessage(chat.id, stored);
+  hub.saveChats();
   return stored;
 }
 
@@ -55,11 +55,11 @@ function completeItem(item: NewTimelineItem, now: number): TimelineItem {
 }
 
 /** Appends a reply with what its turn has cost so far. */
-export function addReply(app: Hub, type: ReplyItem['type'], content: string, chat: Chat): ReplyItem | null {
-  const meta = app.messageRenderer.getCurrentActionCostMeta(chat.id);
+export function addReply(hub: Hub, type: ReplyItem['type'], content: string, chat: Chat): ReplyItem | null {
+  const meta = hub.messageRenderer.getCurrentActionCostMeta(chat.id);
   const item = addToTimeline(
-    app,
-    { type, content, actionCost: app.getTurnActionCost(chat.id), ...meta },
+    hub,
+    { type, content, actionCost: hub.getTurnActionCost(chat.id), ...meta },
     chat,
   );
   return item?.type === 'assistant' || item?.type === 'emit' ? item : null;

@@ -17,11 +17,11 @@ function findRunning(chat: Chat | null): CompactionItem | undefined {
   );
 }
 
-export function beginCompaction(app: Hub, chatId: string): void {
-  const chat = app.store.getChatById(chatId);
+export function beginCompaction(hub: Hub, chatId: string): void {
+  const chat = hub.store.getChatById(chatId);
   if (!chat || findRunning(chat)) return;
   const item = addToTimeline(
-    app,
+    hub,
     {
       type: 'compaction',
       text: COMPACTION_ACTIVE_TEXT,
@@ -32,24 +32,24 @@ export function beginCompaction(app: Hub, chatId: string): void {
     },
     chat,
   );
-  if (item?.type === 'compaction' && isOnScreen(app, chatId)) appendLive(app, createCompactionElement(item));
+  if (item?.type === 'compaction' && isOnScreen(hub, chatId)) appendLive(hub, createCompactionElement(item));
 }
 
 export function updateCompactionProgress(
-  app: Hub,
+  hub: Hub,
   chatId: string,
   usage: ContextWindowUsage | null,
 ): boolean {
-  const item = findRunning(app.store.getChatById(chatId));
+  const item = findRunning(hub.store.getChatById(chatId));
   const progress = buildCompactionProgressFromUsage(usage);
   if (!item || !progress) return false;
   Object.assign(item, progress, { detail: progress.detail || item.detail });
-  saveChangedChat(app, chatId, () => redraw(item));
+  saveChangedChat(hub, chatId, () => redraw(item));
   return true;
 }
 
-export function finalizeCompaction(app: Hub, chatId: string): boolean {
-  const item = findRunning(app.store.getChatById(chatId));
+export function finalizeCompaction(hub: Hub, chatId: string): boolean {
+  const item = findRunning(hub.store.getChatById(chatId));
   if (!item) return false;
   Object.assign(item, {
     finalized: true,
@@ -58,7 +58,7 @@ export function finalizeCompaction(app: Hub, chatId: string): boolean {
     progressLabel: 'Done',
     detail: DONE_DETAIL,
   });
-  saveChangedChat(app, chatId, () => redraw(item));
+  saveChangedChat(hub, chatId, () => redraw(item));
   return true;
 }
 

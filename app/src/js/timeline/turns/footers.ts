@@ -22,55 +22,55 @@ export function readActionCost({ actionCost }: TurnCost): number {
 }
 
 /** The meta of the chat's running turn, else that of the route in force. */
-export function getCurrentActionCostMeta(app: Hub, chatId = ''): TurnCostMeta {
-  return { ...(app.getStoredTurnActionCostMeta(chatId) ?? app.getTurnActionCostMeta()) };
+export function getCurrentActionCostMeta(hub: Hub, chatId = ''): TurnCostMeta {
+  return { ...(hub.getStoredTurnActionCostMeta(chatId) ?? hub.getTurnActionCostMeta()) };
 }
 
 type CostLabels = TurnCost & Pick<ReplyItem, 'use_quorvex_credits'>;
 
-function getActionCostLabel(app: Hub, reply: CostLabels): string {
+function getActionCostLabel(hub: Hub, reply: CostLabels): string {
   const label = reply.actionCostLabel?.trim();
   if (label) return label;
   const isManaged =
     reply.actionCostBalanceType?.trim() === 'managed_ai_credits' ||
     reply.useQuorvexCredits === true ||
     reply.use_quorvex_credits === true;
-  return isManaged ? 'Quorvex Credits' : app.getTurnActionCostMeta().actionCostLabel;
+  return isManaged ? 'Quorvex Credits' : hub.getTurnActionCostMeta().actionCostLabel;
 }
 
-function createAssistantActionInfo(app: Hub, reply: CostLabels): HTMLElement | null {
+function createAssistantActionInfo(hub: Hub, reply: CostLabels): HTMLElement | null {
   const cost = readActionCost(reply);
   if (cost === 0) return null;
-  const used = `${formatQuorvexActionCost(cost)} ${getActionCostLabel(app, reply)} used`;
+  const used = `${formatQuorvexActionCost(cost)} ${getActionCostLabel(hub, reply)} used`;
   const duration = formatTurnDuration(reply.actionDurationMs ?? 0);
   return el('span', { class: 'message-action-meta' }, duration ? `${used} · ${duration}` : used);
 }
 
 /** `cost` is the item that holds the turn's cost: the reply itself, but in older chats maybe another. */
-export function createReplyFooter(app: Hub, reply: ReplyItem, cost: CostLabels = reply): HTMLElement {
+export function createReplyFooter(hub: Hub, reply: ReplyItem, cost: CostLabels = reply): HTMLElement {
   const time = createMetaTime(reply.timestamp);
-  const costLine = createAssistantActionInfo(app, cost);
+  const costLine = createAssistantActionInfo(hub, cost);
   const separator = el('span', { class: 'message-meta-sep', attrs: { 'aria-hidden': true } }, ' · ');
   return el(
     'div',
     { class: 'message-action-row message-meta-row' },
-    createCopyButton('Copy reply', () => getReplyCopyText(app, reply)),
+    createCopyButton('Copy reply', () => getReplyCopyText(hub, reply)),
     (time || costLine) &&
       el('span', { class: 'message-meta-text' }, time, time && costLine && separator, costLine),
   );
 }
 
 /** The whole run of replies that ends the turn, not only its last. */
-function getReplyCopyText(app: Hub, reply: ReplyItem): string {
-  const timeline = app.store.getActiveChat()?.timeline ?? [];
+function getReplyCopyText(hub: Hub, reply: ReplyItem): string {
+  const timeline = hub.store.getActiveChat()?.timeline ?? [];
   return collectTurnReplyText(timeline, reply.id, isFooterReplyItem) || reply.content;
 }
 
 export function createUserFooter(
-  app: Hub,
+  hub: Hub,
   { messageIndex, timestamp, copyText }: { messageIndex: number; timestamp: number; copyText: string },
 ): HTMLElement {
-  const { messageEditor } = app;
+  const { messageEditor } = hub;
   return el(
     'div',
     { class: 'message-meta-row message-meta-row-user' },
@@ -88,11 +88,11 @@ export function createUserFooter(
 
 /** Only a turn's newest reply keeps a footer. Looks back from `before`, or from the end, to the turn's prompt. */
 export function clearTrailingAssistantActionInfo(
-  app: Hub,
+  hub: Hub,
   container: HTMLElement,
   before: Element | null = null,
 ): void {
-  const timeline = app.store.getActiveChat()?.timeline ?? [];
+  const timeline = hub.store.getActiveChat()?.timeline ?? [];
   let element = before ? before.previousElementSibling : container.lastElementChild;
   for (; element instanceof HTMLElement; element = element.previousElementSibling) {
     if (element.classList.contains('user')) {
@@ -107,13 +107,13 @@ export function clearTrailingAssistantActionInfo(
 }
 
 /** False when the reply isn't drawn, or is folded away. */
-export function syncAssistantActionInfoInDom(app: Hub, reply: ReplyItem): boolean {
+export function syncAssistantActionInfoInDom(hub: Hub, reply: ReplyItem): boolean {
   const list = messageList();
   const element = list && findTagged(list, 'data-timeline-item-id', reply.id);
   if (!list || element?.parentElement !== list) return false;
-  clearTrailingAssistantActionInfo(app, list, element);
+  clearTrailingAssistantActionInfo(hub, list, element);
   element.querySelector(':scope > .message-action-row')?.remove();
   element.classList.add('message-with-info');
-  element.append(createReplyFooter(app, reply));
+  element.append(createReplyFooter(hub, reply));
   return true;
 }

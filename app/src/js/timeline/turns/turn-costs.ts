@@ -23,34 +23,34 @@ function readReply(timeline: Timeline, index: number): ReplyItem | null {
   return item && isFooterReplyItem(item) ? item : null;
 }
 
-function showCost(app: Hub, reply: ReplyItem): void {
-  if (syncAssistantActionInfoInDom(app, reply)) return;
+function showCost(hub: Hub, reply: ReplyItem): void {
+  if (syncAssistantActionInfoInDom(hub, reply)) return;
   // Outside the drawn part, or folded away.
-  app.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
+  hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
 }
 
 /** Writes the running turn's sum onto its newest reply. */
-export function syncLatestTurnActionCost(app: Hub, chatId: string, durationMs: number | null): void {
-  const timeline = app.store.getChatById(chatId)?.timeline;
-  const cost = Number(app.getTurnActionCost(chatId));
+export function syncLatestTurnActionCost(hub: Hub, chatId: string, durationMs: number | null): void {
+  const timeline = hub.store.getChatById(chatId)?.timeline;
+  const cost = Number(hub.getTurnActionCost(chatId));
   if (!timeline || !Number.isFinite(cost) || cost <= 0) return;
   // Without a reply yet, the next one is written with the sum of that moment.
   const reply = readReply(timeline, findClosingReply(timeline, timeline.length));
   if (!reply) return;
-  Object.assign(reply, getCurrentActionCostMeta(app, chatId), { actionCost: cost, turnCostSettled: true });
+  Object.assign(reply, getCurrentActionCostMeta(hub, chatId), { actionCost: cost, turnCostSettled: true });
   if (durationMs && durationMs > 0) reply.actionDurationMs = Math.round(durationMs);
-  saveChangedChat(app, chatId, () => showCost(app, reply));
+  saveChangedChat(hub, chatId, () => showCost(hub, reply));
 }
 
 /** A charge that arrives after its turn has ended. False when no reply could take it. */
 export function addCompletedTurnActionCost(
-  app: Hub,
+  hub: Hub,
   chatId: string,
   messageIndex: number,
   delta: number,
   meta: TurnCostMeta,
 ): boolean {
-  const timeline = app.store.getChatById(chatId)?.timeline;
+  const timeline = hub.store.getChatById(chatId)?.timeline;
   const charge = Number(delta);
   const bounds = timeline && getTurnBoundsByMessageIndex(timeline, Number(messageIndex));
   if (!timeline || !bounds || !Number.isFinite(charge) || charge === 0) return false;
@@ -59,7 +59,7 @@ export function addCompletedTurnActionCost(
   if (!reply) return false;
   const total = Math.max(0, settleTurnCostOnReply(timeline, index) + charge);
   Object.assign(reply, meta, { actionCost: total });
-  saveChangedChat(app, chatId, () => showCost(app, reply));
+  saveChangedChat(hub, chatId, () => showCost(hub, reply));
   return true;
 }
 
