@@ -51,6 +51,7 @@ import {
 import { StatusManager } from './timeline/activity/status-manager.ts';
 import { DiffPreview } from './timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from './timeline/list/message-renderer.ts';
+import { findById } from './ui/dom.ts';
 import { ImagePreview } from './ui/image-preview.ts';
 import { Modals } from './ui/modals.ts';
 import { offerEarlyChat } from './wiring/early-chat.ts';
@@ -228,19 +229,19 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
     this.skillsManager = new notYet.SkillsManager();
     this.chatManager = new ChatManager(this);
     this.messageRenderer = new MessageRenderer(this);
-    this.routeRetryAutopilot = {};
+    this.routeRetryAutopilot = notYet.routeRetryAutopilot;
     this.messageEditor = new notYet.MessageEditor();
     this.pendingMessageUI = new PendingMessageUI(this);
     this.rojoManager = new notYet.RojoManager();
     this.messageHandler = new MessageHandler(this);
     this.messageSender = new MessageSender(this);
-    this.remotePrompts = {};
+    this.remotePrompts = notYet.remotePrompts;
     this.setupFlow = new notYet.SetupFlow(this);
     this.dragDrop = new DragDrop(this);
     this.planModeManager = new notYet.PlanModeManager();
     this.slashCommandManager = new notYet.SlashCommandManager();
     this.taskNotificationManager = new notYet.TaskNotificationManager();
-    this.ttfwAnalytics = {};
+    this.ttfwAnalytics = notYet.ttfwAnalytics;
     this.aiProviderAnalytics = new AiProviderAnalytics(this);
     this.quorvexHarness = new QuorvexHarness(this);
 
@@ -298,12 +299,12 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
     this.showActiveProjectFolder();
     void this.rojoManager.checkStatus();
 
-    const keyField = document.getElementById('input-api-key');
+    const keyField = findById('input-api-key');
     if (keyField instanceof HTMLInputElement) keyField.value = this.apiKey;
     await atMost(this.refreshModelOptions(), MODEL_OPTIONS_WAIT_MS);
     this.refreshReasoningOptions();
     this.renderComposerContextUsage();
-    const autoPlaytestBox = document.getElementById('auto-playtest-checkbox');
+    const autoPlaytestBox = findById(notYet.AUTO_PLAYTEST_CHECKBOX);
     if (autoPlaytestBox instanceof HTMLInputElement) autoPlaytestBox.checked = this.autoPlaytest;
     this.syncComposerFooterControls();
     this.sidebar.applySidebarState();

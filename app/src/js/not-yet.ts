@@ -1,27 +1,25 @@
 /**
- * Managers whose features are still to come, each with the least that the rest of the page relies on. When a feature
- * is built, its class moves into a module of its own and leaves this file.
+ * All that is still to come, each with the least that the rest of the page relies on: managers, bindings of elements
+ * that the markup lacks, frames without a handler, items without a card.
+ *
+ * A feature that is built empties its group, the group's own imports included, and the compiler shows who used it.
+ * The heading stays, so that changes to neighbouring groups merge.
  */
-import type { PlanModeManagerApi, PlaytestPanelApi } from './core/contracts/cards.ts';
-import type { ChatSyncApi } from './core/contracts/chats.ts';
-import type { ComposerDropdownsApi, SlashCommandManagerApi } from './core/contracts/composer.ts';
-import type { MessageEditorApi, TaskNotificationManagerApi } from './core/contracts/conversation.ts';
-import type { SkillsManagerApi } from './core/contracts/settings.ts';
-import type {
-  RojoManagerApi,
-  SetupFlowApi,
-  SetupRequestOptions,
-  SetupResult,
-} from './core/contracts/setup.ts';
+import type { ElementId } from './core/element-ids.ts';
 import type { Hub } from './core/hub.ts';
-import { shellBridge } from './core/platform.ts';
-import type { ProviderId } from './core/records.ts';
-import { KEYS, set } from './core/storage.ts';
-import { installCodexCli } from './setup/cli/codex-install.ts';
-import { CodexUpdater, type UpdateOptions } from './setup/cli/codex-update.ts';
-import { getHelperSetup, postHelperSetup } from './setup/helper-setup.ts';
-import { byId } from './ui/dom.ts';
-import { showWelcomeScreen } from './ui/screens.ts';
+import { findById } from './ui/dom.ts';
+
+/** The one way past the check of ids: no element has this one yet. */
+const awaited = (id: string) => id as ElementId;
+
+function onAwaitedClicks(handlers: Readonly<Record<string, () => unknown>>): void {
+  for (const [id, handler] of Object.entries(handlers))
+    findById(awaited(id))?.addEventListener('click', handler);
+}
+
+// ---- cloud copies of chats
+
+import type { ChatSyncApi } from './core/contracts/chats.ts';
 
 /** Chat transcripts stay on this machine until there is a commit service. */
 export class ChatSync implements ChatSyncApi {
@@ -33,83 +31,43 @@ export class ChatSync implements ChatSyncApi {
   async flushPendingWork(): Promise<void> {}
 }
 
-/** The native selects serve until the composer has its pickers. */
-export class ComposerDropdowns implements ComposerDropdownsApi {
-  constructor(private readonly hub: Hub) {}
+// ---- retries
 
-  initComposerDropdowns(): void {}
-  syncComposerDropdowns(): void {}
-  syncComposerDropdown(): void {}
-  closeComposerDropdowns(): void {}
+export const routeRetryAutopilot = {};
 
-  /** The user's own switch. The account service hears of it last, and until then its older value doesn't count. */
-  setUseQuorvexCredits(enabled: boolean): void {
-    const { hub } = this;
-    const isEntering = enabled && !hub.isUseQuorvexCreditsEnabled();
-    hub.useQuorvexCredits = enabled;
-    hub.recordAiModeUserChoice(enabled);
-    if (isEntering) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
-    this.chooseAutoPlaytest(false);
-    hub.setModelProvider(hub.modelProvider ?? 'claude');
-    hub.settings.syncUseQuorvexCreditsToEdge(enabled);
-  }
-  applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean {
-    if (this.hub.hasExplicitAutoPlaytestPreference()) return false;
-    const wanted = this.hub.getDefaultAutoPlaytestForMode(useQuorvexCredits, provider);
-    if (wanted === this.hub.autoPlaytest) return false;
-    this.hub.autoPlaytest = wanted;
-    this.hub.syncComposerFooterControls();
-    return true;
-  }
-  setAutoPlaytest(value: boolean): void {
-    this.chooseAutoPlaytest(value);
-    this.hub.syncAutoPlaytestToEdge();
-  }
-  toggleAutoPlaytest(): void {
-    this.setAutoPlaytest(!this.hub.autoPlaytest);
-  }
-  private chooseAutoPlaytest(value: boolean): void {
-    this.hub.autoPlaytest = value;
-    this.hub.hasAutoPlaytestPreference = true;
-    set(KEYS.autoPlaytest, value);
-    set(KEYS.autoPlaytestUserSet, true);
-    this.hub.syncComposerFooterControls();
-  }
+export const RETRY_FRAMES = { dead_air: null, claude_session_notice: null };
+
+// Nothing is sent again by itself yet, and no card offers it.
+export const hasPendingClaudeMissingSessionRetry = (): boolean => false;
+export const cancelClaudeMissingSessionRetry = (): boolean => false;
+export const isClaudeFreshSessionActionReady = (): boolean => false;
+export function refreshClaudeFreshSessionButtons(): void {}
+
+// ---- remote prompts
+
+export const remotePrompts = {};
+
+export const REMOTE_FRAMES = { remote_prompt: null };
+
+// ---- telemetry
+
+export const ttfwAnalytics = {};
+
+// ---- task notifications
+
+import type { TaskNotificationManagerApi } from './core/contracts/conversation.ts';
+
+export class TaskNotificationManager implements TaskNotificationManagerApi {
+  readonly enabled = true;
+  readonly soundEnabled = true;
+  setEnabled(): void {}
+  setSoundEnabled(): void {}
+  bindWindowState(): void {}
 }
 
-export class PlaytestPanel implements PlaytestPanelApi {
-  show(): void {}
-  hide(): void {}
-  setResult(): void {}
-  updateStatus(): void {}
-  addScript(): void {}
-  addScriptScreenshots(): void {}
-  createElement(): HTMLElement {
-    return document.createElement('div');
-  }
-  resolveResultTarget(chatId: string | null): { panelId: string | null; chatId: string | null } {
-    return { panelId: null, chatId };
-  }
-  getLatestResultMessage(): string {
-    return '';
-  }
-}
+// ---- rewind
 
-export class SkillsManager implements SkillsManagerApi {
-  start(): void {}
-  async onHelperConnected(): Promise<void> {}
-  handleApiKeyChange(): void {}
-  forgetProject(): void {}
-  helperHasSkills(): boolean {
-    return false;
-  }
-  promptFieldsForProject(): null {
-    return null;
-  }
-  inlinePromptFor(): null {
-    return null;
-  }
-}
+import type { MessageEditorApi } from './core/contracts/conversation.ts';
 
 export class MessageEditor implements MessageEditorApi {
   cancel(): void {}
@@ -117,21 +75,27 @@ export class MessageEditor implements MessageEditorApi {
   async confirmRewind(): Promise<void> {}
 }
 
-export class RojoManager implements RojoManagerApi {
-  readonly running = false;
-  updateButton(): void {}
-  async checkStatus(): Promise<void> {}
-  async toggle(): Promise<void> {}
-  showContextMenu(): void {}
-  hideContextMenu(): void {}
-  showLogsModal(): void {}
-  closeLogsModal(): void {}
-  clearLogs(): void {}
-  addLog(): void {}
-  showError(): void {}
-  closeErrorModal(): void {}
-  closeSetupModal(): void {}
+export const EDIT_CONFIRM_MODAL = awaited('edit-confirm-modal');
+
+export function wireRewind(hub: Hub): void {
+  onAwaitedClicks({
+    'btn-close-edit-modal': () => hub.closeEditConfirmModal(),
+    'btn-cancel-edit': () => hub.closeEditConfirmModal(),
+    'btn-rewind-only': () => hub.confirmRewind(false),
+    'btn-rewind-and-revert': () => hub.confirmRewind(true),
+  });
 }
+
+// ---- setup
+
+import type { SetupFlowApi, SetupRequestOptions, SetupResult } from './core/contracts/setup.ts';
+import { shellBridge } from './core/platform.ts';
+import type { ProviderId } from './core/records.ts';
+import { installCodexCli } from './setup/cli/codex-install.ts';
+import { CodexUpdater, type UpdateOptions } from './setup/cli/codex-update.ts';
+import { getHelperSetup, postHelperSetup } from './setup/helper-setup.ts';
+import { byId } from './ui/dom.ts';
+import { showWelcomeScreen } from './ui/screens.ts';
 
 /** No first-run screens yet: the main view's welcome shows at once. */
 export class SetupFlow implements SetupFlowApi {
@@ -185,6 +149,225 @@ export class SetupFlow implements SetupFlowApi {
   skipAdvancedInputSetup(): void {}
 }
 
+export function showAdvancedInputSetup(): void {}
+
+// `SETUP_SCREENS` in ui/screens.ts waits for setup-splash-screen, setup-install-screen, setup-auth-screen,
+// apikey-setup-screen, advanced-input-setup-screen and plugin-setup-screen.
+export const SETUP_INSTALL_SCREEN = awaited('setup-install-screen');
+export const AUTH_RECHECK_STATUS = awaited('auth-recheck-status');
+
+export function wireSetupScreens(hub: Hub): void {
+  const { setupFlow } = hub;
+  onAwaitedClicks({
+    'btn-install-plugin-setup': () => setupFlow.installPlugin(),
+    'btn-plugin-already-installed': () => setupFlow.confirmPluginAlreadyInstalled(),
+    'btn-save-setup-api-key': () => setupFlow.saveSetupApiKey(),
+    'btn-complete-advanced-input-setup': () => setupFlow.completeAdvancedInputSetup(),
+    'btn-skip-advanced-input-setup': () => setupFlow.skipAdvancedInputSetup(),
+    'btn-install-claude': () => setupFlow.installProviderCli(),
+    'btn-recheck-auth': () => setupFlow.handleAuthAction(),
+    'btn-back-to-install-from-auth': () => setupFlow.showInstallScreen(),
+    'btn-reinstall-claude': () => setupFlow.reinstallClaudeCliFromAuthScreen(),
+    'btn-open-advanced-input-setup': () => hub.settings.openAdvancedInputSetup(),
+    'btn-return-login-screen': () => hub.returnToLoginScreen(),
+  });
+}
+
+// ---- rojo
+
+import type { RojoManagerApi } from './core/contracts/setup.ts';
+
+export class RojoManager implements RojoManagerApi {
+  readonly running = false;
+  updateButton(): void {}
+  async checkStatus(): Promise<void> {}
+  async toggle(): Promise<void> {}
+  showContextMenu(): void {}
+  hideContextMenu(): void {}
+  showLogsModal(): void {}
+  closeLogsModal(): void {}
+  clearLogs(): void {}
+  addLog(): void {}
+  showError(): void {}
+  closeErrorModal(): void {}
+  closeSetupModal(): void {}
+}
+
+export function wireRojoButton({ rojoManager }: Hub): void {
+  onAwaitedClicks({
+    'btn-rojo': () => rojoManager.toggle(),
+    'rojo-menu-logs': () => {
+      rojoManager.hideContextMenu();
+      rojoManager.showLogsModal();
+    },
+  });
+  findById(awaited('btn-rojo'))?.addEventListener('contextmenu', (event) => {
+    event.preventDefault();
+    rojoManager.showContextMenu(event.clientX, event.clientY);
+  });
+}
+
+export function wireRojoDialogs(hub: Hub): void {
+  const { rojoManager } = hub;
+  onAwaitedClicks({
+    'btn-close-rojo-setup': () => rojoManager.closeSetupModal(),
+    'btn-rojo-setup-later': () => rojoManager.closeSetupModal(),
+    'btn-rojo-setup-create': () => {
+      rojoManager.closeSetupModal();
+      hub.showNewProjectModal();
+    },
+    'btn-close-rojo-error': () => rojoManager.closeErrorModal(),
+    'btn-ok-rojo-error': () => rojoManager.closeErrorModal(),
+    'btn-close-rojo-logs': () => rojoManager.closeLogsModal(),
+    'btn-clear-rojo-logs': () => rojoManager.clearLogs(),
+  });
+}
+
+// ---- picker
+
+import type { ComposerDropdownsApi } from './core/contracts/composer.ts';
+import { KEYS, set } from './core/storage.ts';
+
+/** The native selects serve until the composer has its pickers. */
+export class ComposerDropdowns implements ComposerDropdownsApi {
+  constructor(private readonly hub: Hub) {}
+
+  initComposerDropdowns(): void {}
+  syncComposerDropdowns(): void {}
+  syncComposerDropdown(): void {}
+  closeComposerDropdowns(): void {}
+
+  /** The user's own switch. The account service hears of it last, and until then its older value doesn't count. */
+  setUseQuorvexCredits(enabled: boolean): void {
+    const { hub } = this;
+    const isEntering = enabled && !hub.isUseQuorvexCreditsEnabled();
+    hub.useQuorvexCredits = enabled;
+    hub.recordAiModeUserChoice(enabled);
+    if (isEntering) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+    this.chooseAutoPlaytest(false);
+    hub.setModelProvider(hub.modelProvider ?? 'claude');
+    hub.settings.syncUseQuorvexCreditsToEdge(enabled);
+  }
+  applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean {
+    if (this.hub.hasExplicitAutoPlaytestPreference()) return false;
+    const wanted = this.hub.getDefaultAutoPlaytestForMode(useQuorvexCredits, provider);
+    if (wanted === this.hub.autoPlaytest) return false;
+    this.hub.autoPlaytest = wanted;
+    this.hub.syncComposerFooterControls();
+    return true;
+  }
+  setAutoPlaytest(value: boolean): void {
+    this.chooseAutoPlaytest(value);
+    this.hub.syncAutoPlaytestToEdge();
+  }
+  toggleAutoPlaytest(): void {
+    this.setAutoPlaytest(!this.hub.autoPlaytest);
+  }
+  private chooseAutoPlaytest(value: boolean): void {
+    this.hub.autoPlaytest = value;
+    this.hub.hasAutoPlaytestPreference = true;
+    set(KEYS.autoPlaytest, value);
+    set(KEYS.autoPlaytestUserSet, true);
+    this.hub.syncComposerFooterControls();
+  }
+}
+
+export const FAST_INFO_TIP = awaited('codex-fast-info-tip');
+export const FAST_INFO_TOGGLE = awaited('codex-fast-info-toggle');
+export const AUTO_PLAYTEST_CHECKBOX = awaited('auto-playtest-checkbox');
+export const CREDIT_PRIORITY_SELECT = awaited('quorvex-credit-priority-select');
+export const FAST_MODE_CONTROL = awaited('composer-fast-mode-control');
+export const CREDITS_FAST_CONTROL = awaited('composer-credits-fast-control');
+
+// ---- slash commands
+
+import type { SlashCommandManagerApi } from './core/contracts/composer.ts';
+
+export class SlashCommandManager implements SlashCommandManagerApi {
+  handleKeyDown(): boolean {
+    return false;
+  }
+  updateForInput(): void {}
+  hide(): void {}
+}
+
+// ---- announcements
+
+import type { AnnouncementOperations } from './core/contracts/composer.ts';
+
+/** No model is announced yet, so there is nothing to close. */
+export const announcements: AnnouncementOperations = {
+  closeAstraAnnouncement() {},
+  closeFable51Announcement() {},
+  selectAstraAndCloseAnnouncement() {},
+  selectFable51AndCloseAnnouncement() {},
+};
+
+export function announcementClosers(hub: Hub): [ElementId, () => void][] {
+  return [
+    [awaited('astra-announcement-modal'), () => hub.closeAstraAnnouncement()],
+    [awaited('fable51-announcement-modal'), () => hub.closeFable51Announcement()],
+  ];
+}
+
+export function wireAnnouncements(hub: Hub): void {
+  onAwaitedClicks({
+    'btn-astra-try': () => hub.selectAstraAndCloseAnnouncement(),
+    'btn-astra-close': () => hub.closeAstraAnnouncement(),
+    'btn-fable51-try': () => hub.selectFable51AndCloseAnnouncement(),
+    'btn-fable51-close': () => hub.closeFable51Announcement(),
+  });
+}
+
+// ---- notices of Studio and Blender
+
+export const NOTICE_FRAMES = { studio_restart_needed: null, blender_install: null };
+
+// ---- playtest cards
+
+import type { PlaytestPanelApi } from './core/contracts/cards.ts';
+
+export class PlaytestPanel implements PlaytestPanelApi {
+  show(): void {}
+  hide(): void {}
+  setResult(): void {}
+  updateStatus(): void {}
+  addScript(): void {}
+  addScriptScreenshots(): void {}
+  createElement(): HTMLElement {
+    return document.createElement('div');
+  }
+  resolveResultTarget(chatId: string | null): { panelId: string | null; chatId: string | null } {
+    return { panelId: null, chatId };
+  }
+  getLatestResultMessage(): string {
+    return '';
+  }
+}
+
+// ---- galleries, effect sheets and 3D previews
+
+import type { TimelineItem } from './core/records.ts';
+
+export const CARD_FRAMES = { render_gallery: null, blender_preview: null, blender_import_progress: null };
+
+/** These items wait in the timeline, unseen. */
+export const isUndrawnItem = (item: TimelineItem) =>
+  item.type === 'render_gallery' || item.type === 'vfx_sheet' || item.type === 'blender_preview';
+
+export function addToVfxSheet(): void {}
+export function syncRenderGalleryElement(): void {}
+export function syncVfxSheetElement(): void {}
+export function attachBlenderPreview(): void {}
+export function flushBlenderPreview(): void {}
+export function applyBlenderImportProgress(): void {}
+
+// ---- plans
+
+import type { PlanModeManagerApi } from './core/contracts/cards.ts';
+
+export const PLAN_FRAMES = { plan_mode_enter: null, ask_user_question: null, plan_mode_exit: null };
+
 /** Nothing turns plan mode on; old chats may still hold its items. */
 export class PlanModeManager implements PlanModeManagerApi {
   handleAssistantOutput(): void {}
@@ -206,18 +389,22 @@ export class PlanModeManager implements PlanModeManagerApi {
   syncComposerDock(): void {}
 }
 
-export class SlashCommandManager implements SlashCommandManagerApi {
-  handleKeyDown(): boolean {
+// ---- skills
+
+import type { SkillsManagerApi } from './core/contracts/settings.ts';
+
+export class SkillsManager implements SkillsManagerApi {
+  start(): void {}
+  async onHelperConnected(): Promise<void> {}
+  handleApiKeyChange(): void {}
+  forgetProject(): void {}
+  helperHasSkills(): boolean {
     return false;
   }
-  updateForInput(): void {}
-  hide(): void {}
-}
-
-export class TaskNotificationManager implements TaskNotificationManagerApi {
-  readonly enabled = true;
-  readonly soundEnabled = true;
-  setEnabled(): void {}
-  setSoundEnabled(): void {}
-  bindWindowState(): void {}
+  promptFieldsForProject(): null {
+    return null;
+  }
+  inlinePromptFor(): null {
+    return null;
+  }
 }

@@ -3,6 +3,7 @@ import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import type { ProviderId } from '../core/records.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
+import * as notYet from '../not-yet.ts';
 import { byId, el, findById, fromMarkup } from '../ui/dom.ts';
 import { getProviderMarkSvg } from '../ui/provider-marks.ts';
 import { ADD_MORE_MODELS, keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
@@ -82,7 +83,7 @@ export class ComposerFooter implements ComposerFooterApi {
 
     const isEmpty = offered.length === 0 && !retired;
     // The entry leads to the provider screen.
-    const addMore = !managed && findById('setup-install-screen') !== null;
+    const addMore = !managed && findById(notYet.SETUP_INSTALL_SCREEN) !== null;
     this.fillModelSelect(offered, retired, { isEmpty, addMore });
     if (isEmpty) {
       this.syncComposerFooterControls();

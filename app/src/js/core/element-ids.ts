@@ -139,6 +139,22 @@ export const ELEMENT_IDS = Object.freeze([
   'connection-restart-step',
   'connection-restart-title',
   'connection-restart-body',
+
+  // setup
+
+  // rojo
+
+  // picker
+
+  // announcements
+
+  // rewind
+
+  // cards
+
+  // skills
+
+  // mcp
 ] as const);
 
 export type ElementId = (typeof ELEMENT_IDS)[number];

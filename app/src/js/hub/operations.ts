@@ -7,7 +7,9 @@ import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import * as catalog from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { MANAGED_TURN_COST } from '../models/turn-cost-meta.ts';
+import * as notYet from '../not-yet.ts';
 import { formatMessage } from '../timeline/message-formatter.ts';
+import { findById } from '../ui/dom.ts';
 import { autoResizeTextarea } from '../ui/utils.ts';
 
 /** Toggles that are on until the user turns them off. */
@@ -82,7 +84,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     if (owner === this.activeChat?.id) this.renderComposerImagePreview();
   },
   openComposerFilePicker() {
-    document.getElementById('input-image-file')?.click();
+    findById('input-image-file')?.click();
   },
 
   // ---- model selection
@@ -146,8 +148,8 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     this.syncComposerFooterControls();
   },
   hideCodexFastInfoTip() {
-    document.getElementById('codex-fast-info-tip')?.classList.add('hidden');
-    document.getElementById('codex-fast-info-toggle')?.setAttribute('aria-expanded', 'false');
+    findById(notYet.FAST_INFO_TIP)?.classList.add('hidden');
+    findById(notYet.FAST_INFO_TOGGLE)?.setAttribute('aria-expanded', 'false');
   },
   normalizeQuorvexCreditsRoutePriority: catalog.normalizeQuorvexCreditsRoutePriority,
   getQuorvexCreditsRoutePriority() {

@@ -2,6 +2,8 @@
  * The step of the connection-error dialog that asks for a restart of the application: once a Retry has failed, nothing
  * that the page can do brings the helper back.
  */
+
+import type { ElementId } from '../core/element-ids.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 
 type Platform = 'darwin' | 'win32' | 'linux' | 'unknown';
@@ -46,23 +48,25 @@ export function restartStepCopy(platform: string): RestartStepCopy {
   return { title: 'Restart Quorvex', body: isMac ? RETRY_FAILED_MAC : RETRY_FAILED, canClose: !isMac };
 }
 
+const partOf = (page: Document, id: ElementId): HTMLElement | null => page.getElementById(id);
+
 /** False when the page has no such step. */
 export function showRestartStep(
   page: Document = document,
   bridge: Partial<OfferedBridge> | undefined = shellBridge(),
   platform = detectPlatform(bridge),
 ): boolean {
-  const step = page.getElementById('connection-restart-step');
+  const step = partOf(page, 'connection-restart-step');
   if (!step) return false;
   const { title, body, canClose } = restartStepCopy(platform);
-  page.getElementById('connection-restart-title')?.replaceChildren(title);
-  page.getElementById('connection-restart-body')?.replaceChildren(body);
-  page.getElementById('btn-connection-close-app')?.classList.toggle('hidden', !canClose || !bridge?.close);
+  partOf(page, 'connection-restart-title')?.replaceChildren(title);
+  partOf(page, 'connection-restart-body')?.replaceChildren(body);
+  partOf(page, 'btn-connection-close-app')?.classList.toggle('hidden', !canClose || !bridge?.close);
   step.classList.remove('hidden');
   return true;
 }
 
 export function hideRestartStep(page: Document = document): void {
-  page.getElementById('connection-restart-step')?.classList.add('hidden');
-  page.getElementById('btn-connection-close-app')?.classList.add('hidden');
+  partOf(page, 'connection-restart-step')?.classList.add('hidden');
+  partOf(page, 'btn-connection-close-app')?.classList.add('hidden');
 }

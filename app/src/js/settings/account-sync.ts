@@ -6,6 +6,7 @@ import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/is-record.ts';
 import { KEYS, set } from '../core/storage.ts';
+import * as notYet from '../not-yet.ts';
 import { findById } from '../ui/dom.ts';
 import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount, setRoute } from './account-balance.ts';
 import { getAccountPayloadManagedMode, MANAGED } from './balance.ts';
@@ -80,7 +81,7 @@ export class AccountSync {
     }
     hub.autoPlaytest = value;
     set(KEYS.autoPlaytest, value);
-    const checkbox = findById('auto-playtest-checkbox', HTMLInputElement);
+    const checkbox = findById(notYet.AUTO_PLAYTEST_CHECKBOX, HTMLInputElement);
     if (checkbox) checkbox.checked = value;
     hub.syncComposerFooterControls();
     console.log(`Applied autoPlaytest from ${source}:`, value);

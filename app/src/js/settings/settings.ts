@@ -2,11 +2,13 @@
 
 import { openExternalUrl } from '../core/community-links.ts';
 import type { SettingsApi } from '../core/contracts/settings.ts';
+import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { services } from '../core/service-settings.ts';
 import { getRaw, KEYS, set } from '../core/storage.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
+import * as notYet from '../not-yet.ts';
 import { clearApiKeyValidation, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
 import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reasoning/setting.ts';
 import { byId } from '../ui/dom.ts';
@@ -122,7 +124,7 @@ export class Settings implements SettingsApi {
     return byId('input-api-key', HTMLInputElement);
   }
 
-  private check(id: Parameters<typeof byId>[0], checked: boolean): void {
+  private check(id: ElementId, checked: boolean): void {
     byId(id, HTMLInputElement).checked = checked;
   }
 
@@ -166,7 +168,7 @@ export class Settings implements SettingsApi {
     if (this.isBound) return;
     this.isBound = true;
     const { hub } = this;
-    const onSwitch = (id: Parameters<typeof byId>[0], act: (checked: boolean) => unknown) => {
+    const onSwitch = (id: ElementId, act: (checked: boolean) => unknown) => {
       const checkbox = byId(id, HTMLInputElement);
       checkbox.addEventListener('change', () => act(checkbox.checked));
     };
@@ -203,6 +205,7 @@ export class Settings implements SettingsApi {
   /** The first-run screens take over from here. */
   openAdvancedInputSetup(): void {
     this.close();
+    notYet.showAdvancedInputSetup();
   }
 
   // ---- the account

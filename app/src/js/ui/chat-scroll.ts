@@ -2,6 +2,7 @@
  * Keeps the chat at its end while it grows, unless the user has scrolled up to read. The distance from the end is
  * measured when the user scrolls and never when content arrives, so new content can't unpin a chat.
  */
+import { findById } from './dom.ts';
 
 /** So near its end the chat still counts as being there. */
 const SCROLL_PIN_THRESHOLD_PX = 120;
@@ -20,7 +21,7 @@ let framesToSettle = 0;
 const scrollersWithListener = new WeakSet<HTMLElement>();
 
 export function getChatMessagesScroller(): HTMLElement | null {
-  return document.getElementById('chat-messages-scroll');
+  return findById('chat-messages-scroll');
 }
 
 function measureDistance({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number {

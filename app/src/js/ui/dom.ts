@@ -1,4 +1,6 @@
 /** How the page makes and finds elements. Text given to `el` always stays text. */
+
+import type { CreatedId } from '../core/created-ids.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { SafeMarkup } from '../core/markup.ts';
 
@@ -77,9 +79,12 @@ export function fromMarkup(markup: SafeMarkup): DocumentFragment {
 type ElementType<E extends HTMLElement> = abstract new () => E;
 
 /** The element with this id, or null. One of another kind is a fault of the page and throws. */
-export function findById(id: string): HTMLElement | null;
-export function findById<E extends HTMLElement>(id: string, type: ElementType<E>): E | null;
-export function findById(id: string, type: ElementType<HTMLElement> = HTMLElement): HTMLElement | null {
+export function findById(id: ElementId | CreatedId): HTMLElement | null;
+export function findById<E extends HTMLElement>(id: ElementId | CreatedId, type: ElementType<E>): E | null;
+export function findById(
+  id: ElementId | CreatedId,
+  type: ElementType<HTMLElement> = HTMLElement,
+): HTMLElement | null {
   const element = document.getElementById(id);
   if (element && !(element instanceof type)) throw new Error(`#${id} is no ${type.name}`);
   return element;

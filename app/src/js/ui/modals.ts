@@ -1,4 +1,5 @@
 import type { AppAlertOptions, ModalsApi } from '../core/contracts/link.ts';
+import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById } from './dom.ts';
 
@@ -148,14 +149,14 @@ export class Modals implements ModalsApi {
 
   // ---- the focus
 
-  captureModalFocus(modalId: string): void {
+  captureModalFocus(modalId: ElementId): void {
     if (!modalId) return;
     const { activeElement } = document;
     if (activeElement instanceof HTMLElement) this.hub.modalFocusReturnTargets.set(modalId, activeElement);
     else this.hub.modalFocusReturnTargets.delete(modalId);
   }
 
-  restoreFocusAfterModal(modalId: string, preferredSelector: string | null = null): void {
+  restoreFocusAfterModal(modalId: ElementId, preferredSelector: string | null = null): void {
     const { activeElement } = document;
     if (activeElement instanceof HTMLElement && findById(modalId)?.contains(activeElement)) {
       activeElement.blur();
@@ -174,13 +175,13 @@ export class Modals implements ModalsApi {
     requestAnimationFrame(() => document.activeElement === focused && target.focus());
   }
 
-  private open(modalId: string, focused: HTMLElement): void {
+  private open(modalId: ElementId, focused: HTMLElement): void {
     this.captureModalFocus(modalId);
     findById(modalId)?.classList.remove('hidden');
     focused.focus();
   }
 
-  private close(modalId: string, preferredSelector: string | null = null): void {
+  private close(modalId: ElementId, preferredSelector: string | null = null): void {
     findById(modalId)?.classList.add('hidden');
     this.restoreFocusAfterModal(modalId, preferredSelector);
   }

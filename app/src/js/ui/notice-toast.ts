@@ -1,4 +1,4 @@
-import { el } from './dom.ts';
+import { el, findById } from './dom.ts';
 import { type IconName, icon } from './icons.ts';
 
 /** As long as the transition that hides it. */
@@ -15,7 +15,7 @@ export interface NoticeToast {
 
 /** Toasts stand below the title bar, the newest last. */
 function toastStack(): HTMLElement {
-  const present = document.getElementById('toasts');
+  const present = findById('toasts');
   if (present) return present;
   const stack = el('div', { id: 'toasts', class: 'toasts' });
   document.body.append(stack);

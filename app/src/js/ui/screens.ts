@@ -1,16 +1,11 @@
 /** The main view shows one chat or the welcome, unless a setup screen covers it. */
+
+import type { ElementId } from '../core/element-ids.ts';
 import { byId, findById } from './dom.ts';
 
-const SETUP_SCREENS = [
-  'setup-splash-screen',
-  'setup-install-screen',
-  'setup-auth-screen',
-  'apikey-setup-screen',
-  'advanced-input-setup-screen',
-  'plugin-setup-screen',
-];
+const SETUP_SCREENS: readonly ElementId[] = [];
 
-function isShown(id: string): boolean {
+function isShown(id: ElementId): boolean {
   const screen = findById(id);
   return screen !== null && !screen.classList.contains('hidden');
 }

@@ -1,24 +1,28 @@
+import { ELEMENT_IDS, type ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
+import * as notYet from '../not-yet.ts';
 import { findById } from '../ui/dom.ts';
 
-type ClickHandlers = Readonly<Record<string, (event: MouseEvent) => unknown>>;
+type ClickHandler = (event: MouseEvent) => unknown;
 
-/** Binds controls by their ids. A screen that the page doesn't have is passed over. */
-export function onClicks(handlers: ClickHandlers): void {
-  for (const [id, handler] of Object.entries(handlers)) findById(id)?.addEventListener('click', handler);
+/** Binds controls by their ids. */
+export function onClicks(handlers: Readonly<Partial<Record<ElementId, ClickHandler>>>): void {
+  for (const id of ELEMENT_IDS) {
+    const handler = handlers[id];
+    if (handler) findById(id)?.addEventListener('click', handler);
+  }
 }
 
-export function isOpen(modalId: string): boolean {
+export function isOpen(modalId: ElementId): boolean {
   return findById(modalId)?.classList.contains('hidden') === false;
 }
 
 /** How each dialog closes that Escape closes too, the topmost first. */
-export function dialogClosers(hub: Hub): Map<string, () => void> {
+export function dialogClosers(hub: Hub): Map<ElementId, () => void> {
   const { projectManager } = hub;
-  return new Map([
+  return new Map<ElementId, () => void>([
     ['image-preview-modal', () => hub.closeImagePreview()],
-    ['astra-announcement-modal', () => hub.closeAstraAnnouncement()],
-    ['fable51-announcement-modal', () => hub.closeFable51Announcement()],
+    ...notYet.announcementClosers(hub),
     ['app-alert-modal', () => hub.closeAppAlertModal()],
     ['chat-delete-confirm-modal', () => hub.closeDeleteChatModal()],
     ['project-delete-confirm-modal', () => hub.closeDeleteProjectModal()],

@@ -29,7 +29,7 @@ export class UpdateRow {
 
   static find(tool: 'claude' | 'codex'): UpdateRow | null {
     const button = findById(`btn-upgrade-${tool}`, HTMLButtonElement);
-    const part = (name: string) => findById(`upgrade-${tool}-${name}`);
+    const part = (name: 'status' | 'status-text' | 'spinner') => findById(`upgrade-${tool}-${name}`);
     return button && new UpdateRow(button, part('status'), part('status-text'), part('spinner'));
   }
 

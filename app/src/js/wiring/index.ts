@@ -3,6 +3,7 @@
  * window's own buttons need no hub and work from the first moment.
  */
 import type { Hub } from '../core/hub.ts';
+import * as notYet from '../not-yet.ts';
 import { wireComposer } from './wire-composer.ts';
 import { wireIpc } from './wire-ipc.ts';
 import { wireMisc } from './wire-misc.ts';
@@ -14,4 +15,13 @@ export function bindAllEvents(hub: Hub): void {
   for (const wire of [wireWindow, wireSidebar, wireMisc, wireModals, wireComposer, wireIpc]) {
     wire(hub);
   }
+
+  notYet.wireSetupScreens(hub);
+
+  notYet.wireRojoButton(hub);
+  notYet.wireRojoDialogs(hub);
+
+  notYet.wireAnnouncements(hub);
+
+  notYet.wireRewind(hub);
 }

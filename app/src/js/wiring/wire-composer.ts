@@ -1,5 +1,7 @@
 import { ADD_MORE_MODELS } from '../composer/model-options.ts';
+import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
+import * as notYet from '../not-yet.ts';
 import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { onClicks } from './bind.ts';
@@ -68,7 +70,7 @@ function canStop(hub: Hub): boolean {
 
 /** The pickers set these selects; a choice takes effect here. */
 function wireSelects(hub: Hub): void {
-  function onChoice(id: string, choose: (select: HTMLSelectElement) => void): void {
+  function onChoice(id: ElementId, choose: (select: HTMLSelectElement) => void): void {
     const select = findById(id, HTMLSelectElement);
     select?.addEventListener('change', () => choose(select));
   }
@@ -80,7 +82,7 @@ function wireSelects(hub: Hub): void {
     select.value = hub.getReasoningLevelForModel(model);
     hub.syncComposerFooterControls();
   });
-  onChoice('quorvex-credit-priority-select', (select) => hub.setQuorvexCreditsRoutePriority(select.value));
+  onChoice(notYet.CREDIT_PRIORITY_SELECT, (select) => hub.setQuorvexCreditsRoutePriority(select.value));
 }
 
 const currentModel = (hub: Hub): string =>
@@ -106,7 +108,7 @@ function chooseModel(hub: Hub, select: HTMLSelectElement): void {
 
 function wireToggles(hub: Hub): void {
   /** The click ends at the control: the menus around it would take it for their own. */
-  function onToggle(id: string, toggle: () => void): void {
+  function onToggle(id: ElementId, toggle: () => void): void {
     findById(id)?.addEventListener('click', (event) => {
       event.preventDefault();
       event.stopPropagation();
@@ -114,11 +116,11 @@ function wireToggles(hub: Hub): void {
     });
   }
 
-  onToggle('composer-fast-mode-control', () => {
+  onToggle(notYet.FAST_MODE_CONTROL, () => {
     const model = currentModel(hub);
     if (hub.supportsFastModeForModel(model)) hub.setCodexFastMode(!hub.shouldUseFastModeForModel(model));
   });
-  onToggle('composer-credits-fast-control', () => {
+  onToggle(notYet.CREDITS_FAST_CONTROL, () => {
     const model = currentModel(hub);
     if (!hub.supportsQuorvexCreditsFastModeForModel(model)) return;
     hub.setQuorvexCreditsFastMode(!hub.shouldUseQuorvexCreditsFastModeForModel(model));
@@ -126,7 +128,7 @@ function wireToggles(hub: Hub): void {
   onToggle('composer-auto-playtest-control', () => hub.toggleAutoPlaytest());
 
   // Without the focus its cost popover hides.
-  const creditsFastMode = findById('composer-credits-fast-control');
+  const creditsFastMode = findById(notYet.CREDITS_FAST_CONTROL);
   creditsFastMode?.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') creditsFastMode.blur();
   });

@@ -1,43 +1,12 @@
-/** First-run screens, the Rojo button, and what the whole document listens to. */
+/** What the whole document listens to. */
 import type { Hub } from '../core/hub.ts';
-import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
-import { dialogClosers, isOpen, onClicks } from './bind.ts';
+import { dialogClosers, isOpen } from './bind.ts';
 
 export function wireMisc(hub: Hub): void {
-  wireSetupScreens(hub);
-  wireRojo(hub);
   document.addEventListener('click', (event) => closeMenus(hub, event));
   document.addEventListener('keydown', (event) => onShortcut(hub, event));
   hub.dragDrop.setup();
-}
-
-function wireSetupScreens({ setupFlow }: Hub): void {
-  onClicks({
-    'btn-install-plugin-setup': () => setupFlow.installPlugin(),
-    'btn-plugin-already-installed': () => setupFlow.confirmPluginAlreadyInstalled(),
-    'btn-save-setup-api-key': () => setupFlow.saveSetupApiKey(),
-    'btn-complete-advanced-input-setup': () => setupFlow.completeAdvancedInputSetup(),
-    'btn-skip-advanced-input-setup': () => setupFlow.skipAdvancedInputSetup(),
-    'btn-install-claude': () => setupFlow.installProviderCli(),
-    'btn-recheck-auth': () => setupFlow.handleAuthAction(),
-    'btn-back-to-install-from-auth': () => setupFlow.showInstallScreen(),
-    'btn-reinstall-claude': () => setupFlow.reinstallClaudeCliFromAuthScreen(),
-  });
-}
-
-function wireRojo({ rojoManager }: Hub): void {
-  onClicks({
-    'btn-rojo': () => rojoManager.toggle(),
-    'rojo-menu-logs': () => {
-      rojoManager.hideContextMenu();
-      rojoManager.showLogsModal();
-    },
-  });
-  findById('btn-rojo')?.addEventListener('contextmenu', (event) => {
-    event.preventDefault();
-    rojoManager.showContextMenu(event.clientX, event.clientY);
-  });
 }
 
 function closeMenus(hub: Hub, { target }: MouseEvent): void {

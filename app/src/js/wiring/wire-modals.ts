@@ -3,6 +3,7 @@ import { openDiscordInvite, openExternalUrl } from '../core/community-links.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
+import * as notYet from '../not-yet.ts';
 import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { holdFocusInDialogs } from '../ui/modals.ts';
@@ -16,8 +17,6 @@ export function wireModals(hub: Hub): void {
   wireDeletions(hub);
   wireNotices(hub);
   wireProjects(hub);
-  wireRojo(hub);
-  wireRewind(hub);
   wireBackdrops(hub);
   holdFocusInDialogs();
 }
@@ -29,9 +28,7 @@ function wireSettings(hub: Hub): void {
     'btn-cancel-settings': () => hub.closeSettings(),
     'btn-save-settings': () => hub.saveSettings(),
     'btn-discord': openDiscordInvite,
-    'btn-open-advanced-input-setup': () => hub.settings.openAdvancedInputSetup(),
     'btn-install-plugin': () => hub.installPlugin(),
-    'btn-return-login-screen': () => hub.returnToLoginScreen(),
     // A tab stands for its chat, also from here.
     'titlebar-tab-strip': ({ target }) => {
       if (target instanceof Element && target.closest('.tab') && !target.closest('.tab-close')) {
@@ -104,14 +101,10 @@ function wireNotices(hub: Hub): void {
     'btn-close-app-alert': () => hub.closeAppAlertModal(),
     'btn-ok-app-alert': () => hub.closeAppAlertModal(),
     'btn-close-image-preview': () => hub.closeImagePreview(),
-    'btn-astra-try': () => hub.selectAstraAndCloseAnnouncement(),
-    'btn-astra-close': () => hub.closeAstraAnnouncement(),
-    'btn-fable51-try': () => hub.selectFable51AndCloseAnnouncement(),
-    'btn-fable51-close': () => hub.closeFable51Announcement(),
   });
 }
 
-// ---- projects, Rojo, rewinding
+// ---- projects
 
 function wireProjects(hub: Hub): void {
   const { projectManager } = hub;
@@ -137,34 +130,11 @@ function wireProjects(hub: Hub): void {
   onEnter(findById('input-folder-api-key', HTMLInputElement), () => hub.saveFolderApiKey());
 }
 
-function wireRojo(hub: Hub): void {
-  const { rojoManager } = hub;
-  onClicks({
-    'btn-close-rojo-setup': () => rojoManager.closeSetupModal(),
-    'btn-rojo-setup-later': () => rojoManager.closeSetupModal(),
-    'btn-rojo-setup-create': () => {
-      rojoManager.closeSetupModal();
-      hub.showNewProjectModal();
-    },
-    'btn-close-rojo-error': () => rojoManager.closeErrorModal(),
-    'btn-ok-rojo-error': () => rojoManager.closeErrorModal(),
-    'btn-close-rojo-logs': () => rojoManager.closeLogsModal(),
-    'btn-clear-rojo-logs': () => rojoManager.clearLogs(),
-  });
-}
-
-function wireRewind(hub: Hub): void {
-  onClicks({
-    'btn-close-edit-modal': () => hub.closeEditConfirmModal(),
-    'btn-cancel-edit': () => hub.closeEditConfirmModal(),
-    'btn-rewind-only': () => hub.confirmRewind(false),
-    'btn-rewind-and-revert': () => hub.confirmRewind(true),
-  });
-}
-
 /** A click beside a dialog closes it, unless the dialog needs an answer. */
 function wireBackdrops(hub: Hub): void {
-  const closers = dialogClosers(hub).set('edit-confirm-modal', () => hub.closeEditConfirmModal());
+  const closers: ReadonlyMap<string, () => void> = dialogClosers(hub).set(notYet.EDIT_CONFIRM_MODAL, () =>
+    hub.closeEditConfirmModal(),
+  );
   for (const backdrop of document.querySelectorAll('.modal-backdrop:not(.no-close)')) {
     const close = closers.get(backdrop.closest('.modal')?.id ?? '');
     if (close) backdrop.addEventListener('click', close);

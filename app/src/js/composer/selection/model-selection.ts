@@ -4,6 +4,8 @@ import type { ModelSelection } from '../../core/records.ts';
 import { KEYS, reasoningLevelKey, set } from '../../core/storage.ts';
 import * as catalog from '../../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../../models/release-availability.ts';
+import * as notYet from '../../not-yet.ts';
+import { findById } from '../../ui/dom.ts';
 
 const TRACED_MODEL_SELECTION_KEYS = ['model', 'provider', 'useQuorvexCredits'] as const;
 const TRACED_CALLERS = 6;
@@ -224,12 +226,12 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
     const preference = this.normalizeCodexPlaytestSubagentModelPreference(value);
     this.codexPlaytestSubagentModel = preference;
     set(KEYS.codexPlaytestSubagentModel, preference);
-    const select = document.getElementById('codex-playtest-subagent-select');
+    const select = findById('codex-playtest-subagent-select');
     if (select instanceof HTMLSelectElement) select.value = preference;
   },
   toggleCodexFastInfoTip() {
-    const tip = document.getElementById('codex-fast-info-tip');
-    const button = document.getElementById('codex-fast-info-toggle');
+    const tip = findById(notYet.FAST_INFO_TIP);
+    const button = findById(notYet.FAST_INFO_TOGGLE);
     if (!tip || !button) return;
     const hidden = tip.classList.toggle('hidden');
     button.setAttribute('aria-expanded', String(!hidden));

@@ -1,20 +1,13 @@
 /** Everything the hub offers for the composer: one object from the modules that build it. */
-import type { AnnouncementOperations, SelectionOperations } from '../../core/contracts/composer.ts';
+import type { SelectionOperations } from '../../core/contracts/composer.ts';
 import type { Hub } from '../../core/hub.ts';
+import * as notYet from '../../not-yet.ts';
 import { composerImages } from '../composer-images.ts';
 import { contextUsage } from '../context-window/context-usage.ts';
 import { promptDrafts } from '../prompt-drafts.ts';
 import { aiModeChoice } from './ai-mode-choice.ts';
 import { managedRoute } from './managed-route.ts';
 import { modelSelection } from './model-selection.ts';
-
-/** No model is announced yet, so there is nothing to close. */
-const announcements: AnnouncementOperations = {
-  closeAstraAnnouncement() {},
-  closeFable51Announcement() {},
-  selectAstraAndCloseAnnouncement() {},
-  selectFable51AndCloseAnnouncement() {},
-};
 
 export const selectionOperations: SelectionOperations & ThisType<Hub> = {
   ...modelSelection,
@@ -23,5 +16,5 @@ export const selectionOperations: SelectionOperations & ThisType<Hub> = {
   ...contextUsage,
   ...composerImages,
   ...promptDrafts,
-  ...announcements,
+  ...notYet.announcements,
 };

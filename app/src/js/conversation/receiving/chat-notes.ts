@@ -4,6 +4,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isRecord } from '../../core/is-record.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, ImageItem, RawHtmlItem } from '../../core/records.ts';
+import * as notYet from '../../not-yet.ts';
 import type { FrameContext } from './frame-context.ts';
 import { readFields, readText } from './payload.ts';
 
@@ -14,8 +15,11 @@ const MAX_SKILLS_NOTE_LENGTH = 600;
 export function onChatImage(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
   const path = readText(ctx.msg.path).trim();
-  // The frames of an effect belong on a sheet, and there is none yet.
-  if (!chat || !path || ctx.msg.vfx_sheet) return;
+  if (!chat || !path) return;
+  if (ctx.msg.vfx_sheet) {
+    notYet.addToVfxSheet();
+    return;
+  }
   const timestamp = Date.now();
   const item: ImageItem = {
     type: 'image',

@@ -1,6 +1,7 @@
 /** The one entry for the frames of the helper: finds the chat that a frame belongs to and calls its handler. */
 import type { MessageHandlerApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import * as notYet from '../../not-yet.ts';
 import type { DispatchedFrame, InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
 import { onError } from '../errors/turn-errors.ts';
@@ -23,35 +24,46 @@ import { onContextWindowUsage, onQuorvexActionsCost, onQuorvexCreditsCost } from
 import { onDone, onStopped } from './turn-end.ts';
 import { UnloadedChats } from './unloaded-chats.ts';
 
-/** Frames of any other type change nothing. */
-const HANDLERS: ReadonlyMap<string, FrameHandler> = new Map<DispatchedFrame['type'], FrameHandler>([
-  [MSG.QUORVEX_ACTIONS_COST, onQuorvexActionsCost],
-  [MSG.QUORVEX_CREDITS_COST, onQuorvexCreditsCost],
-  [MSG.CONTEXT_WINDOW_USAGE, onContextWindowUsage],
-  [MSG.USAGE, onContextWindowUsage],
-  [MSG.WORKING_HINT, onWorkingHint],
-  [MSG.COMMAND_OUTPUT, onCommandOutput],
-  [MSG.CHAT_IMAGE, onChatImage],
-  [MSG.SCRIPT_SAVE_NOTICE, onScriptSaveNotice],
-  [MSG.SKILLS_NOTICE, onSkillsNotice],
-  [MSG.EMIT, onEmit],
-  [MSG.ERROR, onError],
-  [MSG.STEER_ACCEPTED, onSteerAccepted],
-  [MSG.STEER_REJECTED, onSteerRejected],
-  [MSG.DONE, onDone],
-  [MSG.STOPPED, onStopped],
-  [MSG.SCRIPT_DIFF, onScriptDiff],
-  [MSG.PATH_MAPPING, onPathMapping],
-  [MSG.SOURCECONTROL_STATE, onSourcecontrolState],
-  [MSG.SETTINGS_UPDATE, onSettingsUpdate],
-  [MSG.PLAYTEST_EVENT, onPlaytestEvent],
-  [MSG.PLAYTEST_SCRIPT, onPlaytestScript],
-  [MSG.PLAYTEST_SCRIPT_UPDATE, onPlaytestScriptUpdate],
-  [MSG.PLAYTEST_RESULT, onPlaytestResult],
-  [MSG.SUBAGENT_TEXT, onSubagentText],
-  [MSG.AGENT_TEXT, onAgentText],
-  [MSG.THINKING, onThinking],
-]);
+/** Every type that the helper dispatches has its row. Frames of any other type change nothing. */
+const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | null>> = {
+  [MSG.QUORVEX_ACTIONS_COST]: onQuorvexActionsCost,
+  [MSG.QUORVEX_CREDITS_COST]: onQuorvexCreditsCost,
+  [MSG.CONTEXT_WINDOW_USAGE]: onContextWindowUsage,
+  [MSG.USAGE]: onContextWindowUsage,
+  [MSG.WORKING_HINT]: onWorkingHint,
+  [MSG.COMMAND_OUTPUT]: onCommandOutput,
+  [MSG.CHAT_IMAGE]: onChatImage,
+  [MSG.SCRIPT_SAVE_NOTICE]: onScriptSaveNotice,
+  [MSG.SKILLS_NOTICE]: onSkillsNotice,
+  [MSG.EMIT]: onEmit,
+  [MSG.ERROR]: onError,
+  [MSG.STEER_ACCEPTED]: onSteerAccepted,
+  [MSG.STEER_REJECTED]: onSteerRejected,
+  [MSG.DONE]: onDone,
+  [MSG.STOPPED]: onStopped,
+  [MSG.SCRIPT_DIFF]: onScriptDiff,
+  [MSG.PATH_MAPPING]: onPathMapping,
+  [MSG.SOURCECONTROL_STATE]: onSourcecontrolState,
+  [MSG.SETTINGS_UPDATE]: onSettingsUpdate,
+  [MSG.PLAYTEST_EVENT]: onPlaytestEvent,
+  [MSG.PLAYTEST_SCRIPT]: onPlaytestScript,
+  [MSG.PLAYTEST_SCRIPT_UPDATE]: onPlaytestScriptUpdate,
+  [MSG.PLAYTEST_RESULT]: onPlaytestResult,
+  [MSG.SUBAGENT_TEXT]: onSubagentText,
+  [MSG.AGENT_TEXT]: onAgentText,
+  [MSG.THINKING]: onThinking,
+
+  ...notYet.RETRY_FRAMES,
+
+  ...notYet.REMOTE_FRAMES,
+
+  ...notYet.NOTICE_FRAMES,
+
+  ...notYet.CARD_FRAMES,
+
+  ...notYet.PLAN_FRAMES,
+};
+const HANDLERS = new Map(Object.entries(HANDLER_BY_TYPE));
 
 /** After one of these the helper runs no turn of the chat any more. */
 const TURN_END_CONFIRMATIONS: ReadonlySet<string> = new Set([MSG.DONE, MSG.STOPPED, MSG.ERROR, MSG.DEAD_AIR]);
@@ -91,15 +103,7 @@ export class MessageHandler implements MessageHandlerApi {
     });
   }
 
-  // Nothing is sent again by itself yet, and no card offers it.
-
-  hasPendingClaudeMissingSessionRetry(): boolean {
-    return false;
-  }
-  cancelClaudeMissingSessionRetry(): boolean {
-    return false;
-  }
-  isClaudeFreshSessionActionReady(): boolean {
-    return false;
-  }
+  readonly hasPendingClaudeMissingSessionRetry = notYet.hasPendingClaudeMissingSessionRetry;
+  readonly cancelClaudeMissingSessionRetry = notYet.cancelClaudeMissingSessionRetry;
+  readonly isClaudeFreshSessionActionReady = notYet.isClaudeFreshSessionActionReady;
 }

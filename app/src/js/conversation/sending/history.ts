@@ -1,4 +1,6 @@
 /** The conversation so far as the helper gets it with a turn, for the case that the provider's session is gone. */
+
+import { passOver } from '../../core/pass-over.ts';
 import type { Chat, ProviderId, TimelineItem } from '../../core/records.ts';
 import type { HistoryMessage } from '../../protocol/frames.ts';
 
@@ -37,7 +39,22 @@ function candidateOf(item: TimelineItem, provider: ProviderId): HistoryCandidate
     case 'status':
       if (provider === 'codex' || !item.text || item.text === 'Thinking') return null;
       return { role: 'assistant', content: `[Tool: ${item.text}]`, toolHint: true };
+    case 'error':
+    case 'thinking':
+    case 'compaction':
+    case 'diff':
+    case 'playtest':
+    case 'image':
+    case 'render_gallery':
+    case 'vfx_sheet':
+    case 'blender_preview':
+    case 'raw_html':
+    case 'ask_question':
+    case 'plan_review':
+    case 'plan_enter':
+      return null;
     default:
+      passOver(item);
       return null;
   }
 }

@@ -1,6 +1,7 @@
 /** The helper link, the dialogs and the pictures, as other features use them. */
 import type { OutboundFrame } from '../../protocol/frames.ts';
 import type { SecretsSnapshot } from '../bridge.ts';
+import type { ElementId } from '../element-ids.ts';
 
 export type ConnectionState = 'idle' | 'connecting' | 'open' | 'backoff' | 'closed';
 
@@ -37,8 +38,8 @@ export interface ModalsApi {
     options?: AppAlertOptions,
   ): void;
   closeAppAlertModal(): void;
-  captureModalFocus(modalId: string): void;
-  restoreFocusAfterModal(modalId: string, preferredSelector?: string | null): void;
+  captureModalFocus(modalId: ElementId): void;
+  restoreFocusAfterModal(modalId: ElementId, preferredSelector?: string | null): void;
 }
 
 export interface ImagePreviewApi {

@@ -1,5 +1,6 @@
 /** The account key: which deployment it belongs to, whether the edge accepts it, and the marks of its fields. */
 import { serviceOrigin } from '../../core/connection-origins.ts';
+import type { ElementId } from '../../core/element-ids.ts';
 import { services } from '../../core/service-settings.ts';
 import { findById } from '../../ui/dom.ts';
 
@@ -121,7 +122,7 @@ function errorOf(check: KeyCheck, key: string, { allowUncertain = false }: Field
   return check.uncertain && !(allowUncertain && isWellFormed(key)) ? NO_ANSWER : '';
 }
 
-function mark(field: HTMLInputElement, wanted: Mark | null, errorElId: string, error = ''): void {
+function mark(field: HTMLInputElement, wanted: Mark | null, errorElId: ElementId, error = ''): void {
   for (const name of MARKS) field.classList.toggle(name, name === wanted);
   const line = findById(errorElId);
   line?.replaceChildren(error);
@@ -131,7 +132,7 @@ function mark(field: HTMLInputElement, wanted: Mark | null, errorElId: string, e
 /** Checks a field soon after the last keystroke. */
 export function validateApiKeyInput(
   field: HTMLInputElement,
-  errorElId: string,
+  errorElId: ElementId,
   options: FieldOptions = {},
 ): void {
   const key = field.value.trim();
@@ -150,7 +151,7 @@ export function validateApiKeyInput(
 }
 
 /** For a field that is left, whether or not its key was saved. */
-export function clearApiKeyValidation(inputId: string, errorElId: string): void {
+export function clearApiKeyValidation(inputId: ElementId, errorElId: ElementId): void {
   const field = findById(inputId, HTMLInputElement);
   if (field) mark(field, null, errorElId);
   if (stateBeforeTyping !== null) setValidationState(stateBeforeTyping);

@@ -1,6 +1,7 @@
 import type { StatusManagerApi } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { StatusItem, TurnCostMeta } from '../../core/records.ts';
+import * as notYet from '../../not-yet.ts';
 import { installSearchGroupToggle } from '../folds/search-group.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { isQuickLookupStatusText } from './activity-kinds.ts';
@@ -118,8 +119,7 @@ export class StatusManager implements StatusManagerApi {
     return this.costs.getTurnCreditsMode(chatId);
   }
 
-  // The 3D previews of Blender work are still to come.
-  attachBlenderPreview(): void {}
-  flushBlenderPreview(): void {}
-  applyBlenderImportProgress(): void {}
+  readonly attachBlenderPreview = notYet.attachBlenderPreview;
+  readonly flushBlenderPreview = notYet.flushBlenderPreview;
+  readonly applyBlenderImportProgress = notYet.applyBlenderImportProgress;
 }

@@ -1,6 +1,7 @@
 /** Draws the chat on screen anew, from the start of its window to the end of its timeline. */
 import type { RenderOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
+import { passOver } from '../../core/pass-over.ts';
 import type {
   AskQuestionItem,
   Chat,
@@ -9,6 +10,7 @@ import type {
   ThinkingItem,
   TimelineItem,
 } from '../../core/records.ts';
+import * as notYet from '../../not-yet.ts';
 import { getChatMessagesScroller, scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { createRuntimeSetupElement, isRuntimeSetup } from '../activity/runtime-setup.ts';
@@ -218,8 +220,17 @@ class Drawing {
       case 'playtest':
         target.append(hub.playtestPanel.createElement(item));
         break;
+      case 'user':
+      case 'error':
+      case 'image':
+      case 'raw_html':
+      case 'ask_question':
+      case 'plan_review':
+      case 'plan_enter':
+        // Never part of the work: `draw` has them.
+        break;
       default:
-      // Galleries, effect sheets and 3D previews are still to come; what a later version wrote is kept unseen.
+        if (!notYet.isUndrawnItem(item)) passOver(item);
     }
   }
 

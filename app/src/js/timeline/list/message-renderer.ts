@@ -14,6 +14,7 @@ import type {
   TimelineItem,
   TurnCostMeta,
 } from '../../core/records.ts';
+import * as notYet from '../../not-yet.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { createFallbackProcessingStatusElement } from '../activity/status-element.ts';
 import { addErrorMessageToChat } from '../error-cards/error-card.ts';
@@ -120,9 +121,7 @@ export class MessageRenderer implements MessageRendererApi {
     addErrorMessageToChat(this.hub, error, chat, updateView, options);
   }
 
-  refreshClaudeFreshSessionButtons(): void {
-    // Error cards have no such button yet.
-  }
+  readonly refreshClaudeFreshSessionButtons = notYet.refreshClaudeFreshSessionButtons;
 
   // ---- rows that change in place
 
@@ -168,9 +167,8 @@ export class MessageRenderer implements MessageRendererApi {
     appendLive(this.hub, createChatImageElement(this.hub, item));
   }
 
-  // The cards of galleries and effect sheets are still to come; their items wait in the timeline.
-  syncRenderGalleryElement(): void {}
-  syncVfxSheetElement(): void {}
+  readonly syncRenderGalleryElement = notYet.syncRenderGalleryElement;
+  readonly syncVfxSheetElement = notYet.syncVfxSheetElement;
 
   // ---- what turns cost
 
