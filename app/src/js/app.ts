@@ -13,6 +13,7 @@ import { PendingMessageUI } from './conversation/sending/message-queue.ts';
 import { MessageSender } from './conversation/sending/message-sender.ts';
 import { AiProviderAnalytics } from './conversation/telemetry/ai-provider-analytics.ts';
 import { atMost } from './core/at-most.ts';
+import { ChatMap } from './core/chat-map.ts';
 import { selectConnectionConfig } from './core/connection-origins.ts';
 import type { ChatOperations } from './core/contracts/chats.ts';
 import type {
@@ -108,10 +109,10 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
 
   pendingSyncReplayScheduled = false;
   planModeEnabled = false;
-  promptStash = new Map<string, string>();
+  promptStash = new ChatMap<string>(this, () => this.markPromptStashDirty());
   promptStashDirtyFlag = false;
   promptStashSaveTimer: number | null = null;
-  composerImageStash: ComposerImageStash = new Map();
+  composerImageStash: ComposerImageStash = new ChatMap(this);
 
   editingMessageIndex: number | null = null;
   pendingEditIndex: number | null = null;
@@ -133,9 +134,9 @@ export class QuorvexApp extends HubStoreState implements HubManagers, HubFields 
   chatFloatingClearanceObserver: ResizeObserver | null = null;
   pendingChatFloatingClearanceFrame: number | null = null;
 
-  messageQueues = new Map<string, QueuedPrompt[]>();
-  processingStartedAt = new Map<string, number>();
-  pendingMessages = new Map<string, string>();
+  messageQueues = new ChatMap<QueuedPrompt[]>(this);
+  processingStartedAt = new ChatMap<number>(this);
+  pendingMessages = new ChatMap<string>(this);
   prewarmedChatIds = new Set<string>();
   _lastDiscordPresenceKey = '';
 

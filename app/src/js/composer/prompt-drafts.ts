@@ -57,7 +57,8 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
     }
   },
   loadPromptStash() {
-    this.promptStash = readStoredDrafts();
+    this.promptStash.clear();
+    for (const [chatId, text] of readStoredDrafts()) this.promptStash.set(chatId, text);
     const before = this.promptStash.size;
     for (const [chatId, text] of [...this.promptStash]) {
       const chat = this.store.getChatById(chatId);

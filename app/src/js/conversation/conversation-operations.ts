@@ -55,7 +55,12 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
         ),
         sourcecontrol_state: chat.sourcecontrolState,
       });
-      if (sent) this.prewarmedChatIds.add(chat.id);
+      if (sent) {
+        this.prewarmedChatIds.add(chat.id);
+        this.store
+          .chatLifetime(chat.id)
+          .addEventListener('abort', () => this.prewarmedChatIds.delete(chat.id));
+      }
       return sent;
     } catch (error) {
       console.warn('[PREWARM] Could not prewarm the session:', error);

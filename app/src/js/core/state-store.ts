@@ -71,6 +71,9 @@ export class StateStore {
 
   private readonly anyListeners = new Set<AnyStateListener>();
 
+  /** The ended ones stay, so that a late frame finds its chat gone. */
+  private readonly chatLifetimes = new Map<string, AbortController>();
+
   /** The live value, not a copy. */
   get<Key extends StateKey>(key: Key): State[Key] {
     return this.state[key];
@@ -152,8 +155,19 @@ export class StateStore {
     );
     if (this.state.activeChatId === chatId) this.set('activeChatId', null);
     processingChatIds.delete(chatId);
+    this.endChatLifetime(chatId);
     this.notify('projects', projects, projects);
     return true;
+  }
+
+  /** Aborts when the chat is removed on purpose. One that the tree merely lacks isn't gone: it may still be read. */
+  chatLifetime(chatId: string): AbortSignal {
+    return this.lifetimeOf(chatId).signal;
+  }
+
+  /** For who has taken a chat out of the tree without `removeChat`. */
+  endChatLifetime(chatId: string): void {
+    this.lifetimeOf(chatId).abort();
   }
 
   /** False when no project holds the chat. Setting the active chat again tells nobody. */
@@ -228,6 +242,15 @@ export class StateStore {
     if (value === oldValue) return undefined;
     this.state[key] = value;
     return () => this.notify(key, value, oldValue);
+  }
+
+  private lifetimeOf(chatId: string): AbortController {
+    const known = this.chatLifetimes.get(chatId);
+    // A chat that has come back begins anew.
+    if (known && !(known.signal.aborted && this.getChatById(chatId))) return known;
+    const lifetime = new AbortController();
+    this.chatLifetimes.set(chatId, lifetime);
+    return lifetime;
   }
 
   private isKey(name: string): name is StateKey {

@@ -8,6 +8,7 @@
 
 import { selectionOperations } from '../composer/selection/selection-operations.ts';
 import { conversationOperations } from '../conversation/conversation-operations.ts';
+import { ChatMap } from '../core/chat-map.ts';
 import type { HubFields } from '../core/contracts/state.ts';
 import type { Hub, HubManagers } from '../core/hub.ts';
 import type { Chat, NewTimelineItem, Project, TimelineItem } from '../core/records.ts';
@@ -65,7 +66,7 @@ function createProject(chats: Chat[]): Project {
 }
 
 /** Fields that more than one feature works with; a test sets what else it needs. */
-function createFields(): Partial<HubFields> {
+function createFields(hub: Hub): Partial<HubFields> {
   const { site, app } = services.prod;
   return {
     ws: null,
@@ -87,13 +88,13 @@ function createFields(): Partial<HubFields> {
     autoPlaytest: false,
     codexPlaytestSubagentModel: 'auto',
     planModeEnabled: false,
-    promptStash: new Map(),
+    promptStash: new ChatMap(hub, () => hub.markPromptStashDirty()),
     promptStashDirtyFlag: false,
     promptStashSaveTimer: null,
-    composerImageStash: new Map(),
-    messageQueues: new Map(),
-    processingStartedAt: new Map(),
-    pendingMessages: new Map(),
+    composerImageStash: new ChatMap(hub),
+    messageQueues: new ChatMap(hub),
+    processingStartedAt: new ChatMap(hub),
+    pendingMessages: new ChatMap(hub),
     prewarmedChatIds: new Set(),
     _lastDiscordPresenceKey: '',
   };
@@ -209,7 +210,6 @@ export function createTestHub({ chats = [createTestChat()] }: TestHubOptions = {
   const calls: string[] = [];
   const hub = Object.assign(
     new TestState(),
-    createFields(),
     hubOperations,
     forwarders,
     selectionOperations,
@@ -217,6 +217,7 @@ export function createTestHub({ chats = [createTestChat()] }: TestHubOptions = {
     conversationOperations,
     { calls, frames: [] },
   ) as unknown as TestHub;
+  Object.assign(hub, createFields(hub));
   for (const [name, answers] of Object.entries(createAnswers(hub))) {
     Reflect.set(hub, name, createManager(name, answers, calls));
   }

@@ -109,8 +109,7 @@ export class ChatActivation {
     hub.projectManager.markChatDirty(chat.id);
     project.chats.splice(project.chats.indexOf(chat), 1);
     hub.saveProjects();
-    hub.stashPromptDraft(chat.id, '');
-    hub.composerImageStash.delete(chat.id);
+    hub.store.endChatLifetime(chat.id);
     hub.renderProjectList();
   }
 

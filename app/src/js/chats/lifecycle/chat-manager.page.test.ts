@@ -198,3 +198,27 @@ test('rows open, pin and delete their chat, and headers flip their folder', asyn
   expect(hub.projects[0]?.expanded).toBe(false);
   expect(find('.project-header').getAttribute('aria-expanded')).toBe('false');
 });
+
+test.each<[string, () => unknown]>([
+  ['deleted', () => hub.chatManager.delete('c', 'game')],
+  ['deleted with its project', () => hub.projectManager.delete('game')],
+  ['left untouched', () => hub.setActiveChat('a', 'default')],
+])('nothing is kept for a chat that is %s', async (_how, remove) => {
+  const chats = [createTestChat({ id: 'c', title: 'New Chat', timeline: [] })];
+  hub.projects = [...hub.projects, { ...(hub.projects[0] as Project), id: 'game', chats }];
+  await hub.setActiveChat('c', 'game');
+  const lifetime = hub.store.chatLifetime('c');
+  for (const id of ['b', 'c']) {
+    hub.stashPromptDraft(id, 'a draft');
+    hub.setPendingMessage(id, 'a prompt');
+    hub.messageQueues.set(id, []);
+  }
+  hub.savePromptStash();
+
+  await remove();
+  expect(lifetime.aborted).toBe(true);
+  for (const kept of [hub.promptStash, hub.pendingMessages, hub.messageQueues]) {
+    expect([...kept.keys()]).toEqual(['b']);
+  }
+  await vi.waitFor(() => expect(localStorage.getItem('quorvex_prompt_stash')).toBe('[["b","a draft"]]'));
+});

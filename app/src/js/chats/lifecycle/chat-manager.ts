@@ -97,7 +97,7 @@ export class ChatManager implements ChatManagerApi {
     hub.projectManager.markChatDirty(chatId);
     hub.store.removeChat(chatId);
     hub.saveProjects();
-    this.forget(chatId);
+    this.endSession(chatId);
     if (wasOpen) {
       this.activation.close();
       this.activation.openNext(projectId);
@@ -122,13 +122,9 @@ export class ChatManager implements ChatManagerApi {
     }
   }
 
-  forget(chatId: string): void {
+  endSession(chatId: string): void {
     const { hub } = this;
-    hub.stashPromptDraft(chatId, '');
-    hub.composerImageStash.delete(chatId);
     hub.wsManager.send({ type: 'delete_session', session_id: chatId });
     hub.stopProcessingChat(chatId);
-    hub.setPendingMessage(chatId, '');
-    hub.messageQueues.delete(chatId);
   }
 }

@@ -10,7 +10,10 @@ export function deleteProject(hub: Hub, projectId: string): void {
   projects.splice(projects.indexOf(project), 1);
   hub.secrets.set(`project-key:${projectId}`, '');
   hub.saveProjects();
-  for (const { id } of project.chats) hub.chatManager.forget(id);
+  for (const { id } of project.chats) {
+    hub.store.endChatLifetime(id);
+    hub.chatManager.endSession(id);
+  }
 
   const wasActive = hub.activeProjectId === projectId;
   if (wasActive) hub.projectManager.setActive('default');

@@ -29,7 +29,7 @@ import { TurnStart } from './turn-start.ts';
 export { codexThreadCreditsMode } from './session-resume.ts';
 
 export class MessageSender implements MessageSenderApi {
-  private readonly turns = new TurnRecords();
+  private readonly turns: TurnRecords;
   private readonly running: RunningTurns;
   private readonly queue: PromptQueue;
   private readonly steering: Steering;
@@ -39,6 +39,7 @@ export class MessageSender implements MessageSenderApi {
   private readonly composer: ComposerSend;
 
   constructor(private readonly hub: Hub) {
+    this.turns = new TurnRecords(hub);
     this.running = new RunningTurns(hub, this.turns);
     this.queue = new PromptQueue(hub, this.running);
     this.steering = new Steering(hub, this.turns, this.running, this.queue);

@@ -1,4 +1,6 @@
+import { ChatMap } from '../../core/chat-map.ts';
 import type { SentOperation } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
 import type { LocalFinish } from './late-confirmation.ts';
 
 export interface PendingStop {
@@ -25,8 +27,15 @@ export interface TurnRecord {
 }
 
 export class TurnRecords {
-  private readonly records = new Map<string, TurnRecord>();
+  private readonly records: ChatMap<TurnRecord>;
   private lastStamp = 0;
+
+  constructor(hub: Hub) {
+    this.records = new ChatMap(hub, ({ pendingStop, runtimeWait }) => {
+      clearTimeout(pendingStop?.timer);
+      runtimeWait?.abort();
+    });
+  }
 
   of(chatId: string): TurnRecord {
     let record = this.records.get(chatId);

@@ -114,8 +114,8 @@ export interface ChatManagerApi {
   /** The welcome shows in place of the open chat. */
   closeActive(): void;
   delete(chatId: string, projectId: string): Promise<void>;
-  /** Drops what is kept for a chat that is gone: draft, pictures, queue, its turn and the helper's session. */
-  forget(chatId: string): void;
+  /** Ends the turn and the helper's session of a deleted chat. */
+  endSession(chatId: string): void;
   findById(chatId: string): Chat | null;
   startEditingName(chatId: string): void;
   finishEditingName(chatId: string, name: string): void;

@@ -1,4 +1,5 @@
 /** A "Working" row for a running turn that has gone silent. */
+import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import { getChatMessagesScroller } from '../../ui/chat-scroll.ts';
 import { messageList } from './live-row.ts';
@@ -12,9 +13,11 @@ const NEAR_END_PX = 80;
 export class ProcessingFallback {
   /** One for all chats: only the one on screen has rows. */
   private timer: number | null = null;
-  private readonly streamActivityAt = new Map<string, number>();
+  private readonly streamActivityAt: ChatMap<number>;
 
-  constructor(private readonly hub: Hub) {}
+  constructor(private readonly hub: Hub) {
+    this.streamActivityAt = new ChatMap(hub);
+  }
 
   noteStreamActivity(chatId: string): void {
     if (chatId) this.streamActivityAt.set(chatId, Date.now());

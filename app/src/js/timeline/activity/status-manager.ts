@@ -21,13 +21,14 @@ export class StatusManager implements StatusManagerApi {
   private readonly liveRows: LiveRows;
   private readonly savedRows: SavedRows;
   private readonly fallback: ProcessingFallback;
-  private readonly costs = new TurnCostMeter();
+  private readonly costs: TurnCostMeter;
 
   constructor(private readonly hub: Hub) {
     this.headlines = new ThinkingHeadlines(hub);
     this.liveRows = new LiveRows(hub, this.headlines);
     this.savedRows = new SavedRows(hub, this.headlines);
     this.fallback = new ProcessingFallback(hub);
+    this.costs = new TurnCostMeter(hub);
     installCommandToggle();
     installSearchGroupToggle();
   }

@@ -3,6 +3,7 @@
  * that the row changes calmly.
  */
 
+import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
@@ -25,9 +26,11 @@ interface HeadlineState {
 }
 
 export class ThinkingHeadlines {
-  private readonly thinkingHeadlineUpdates = new Map<string, HeadlineState>();
+  private readonly thinkingHeadlineUpdates: ChatMap<HeadlineState>;
 
-  constructor(private readonly hub: Hub) {}
+  constructor(private readonly hub: Hub) {
+    this.thinkingHeadlineUpdates = new ChatMap(hub, (state) => this.stopTimer(state));
+  }
 
   show(chatId: string, itemId: string, headline: string, { final = false } = {}): boolean {
     const text = headline.trim();

@@ -1,11 +1,19 @@
 /** What the running turn of each chat has cost so far: the sum of its own charges, never a difference of balances. */
+import { ChatMap } from '../../core/chat-map.ts';
+import type { Hub } from '../../core/hub.ts';
 import type { TurnCostMeta } from '../../core/records.ts';
 
 export class TurnCostMeter {
-  private readonly turnActionCostByChat = new Map<string, number>();
+  private readonly turnActionCostByChat: ChatMap<number>;
+  /** Outlives its chat: the last charges of a deleted chat still reach the balance, by the route of their turn. */
   private readonly turnActionCostMetaByChat = new Map<string, TurnCostMeta>();
   /** The route that the turn was sent on; outlives the cost, because a turn's end still asks for it. */
-  private readonly turnCreditsModeByChat = new Map<string, boolean>();
+  private readonly turnCreditsModeByChat: ChatMap<boolean>;
+
+  constructor(hub: Hub) {
+    this.turnActionCostByChat = new ChatMap(hub);
+    this.turnCreditsModeByChat = new ChatMap(hub);
+  }
 
   begin(chatId: string, meta: TurnCostMeta | null): void {
     if (!chatId) return;

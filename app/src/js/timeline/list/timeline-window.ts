@@ -2,6 +2,7 @@
  * Which part of each timeline is drawn: from a start index to its end. The start moves back as the user scrolls up, and
  * forward while a long turn adds more.
  */
+import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { TimelineItem } from '../../core/records.ts';
 import {
@@ -26,13 +27,15 @@ export function getTimelineStartIndex(stored: number | undefined, length: number
 }
 
 export class TimelineWindow {
-  private readonly timelineStartByChat = new Map<string, number>();
+  private readonly timelineStartByChat: ChatMap<number>;
   private lastRenderedChatId: string | null = null;
   private messagesScrollEl: HTMLElement | null = null;
   private sizeObserver: ResizeObserver | null = null;
   private fillViewportPending = false;
 
-  constructor(private readonly hub: Hub) {}
+  constructor(private readonly hub: Hub) {
+    this.timelineStartByChat = new ChatMap(hub);
+  }
 
   /** For a full render. A chat that wasn't on screen before begins with its newest items. */
   open(chatId: string, length: number, reset: boolean): number {
