@@ -2,7 +2,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isRecord } from '../../src/js/core/is-record.ts';
+import { isRecord } from '../../src/js/core/outside-values.ts';
 import { errorMessage, isMissingPath } from '../system/errors.ts';
 import { inOrder } from '../system/in-order.ts';
 import { parsePrivateJson } from '../system/private-json.ts';

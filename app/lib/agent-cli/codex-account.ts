@@ -5,7 +5,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CodexCliStatus } from '../../src/js/core/bridge.ts';
-import { isRecord } from '../../src/js/core/is-record.ts';
+import { isRecord } from '../../src/js/core/outside-values.ts';
 import { errorMessage, isMissingPath } from '../system/errors.ts';
 import { parsePrivateJson } from '../system/private-json.ts';
 import { getCodexHomes } from './codex-homes.ts';

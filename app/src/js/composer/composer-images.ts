@@ -2,6 +2,7 @@
 
 import type { ComposerImageOperations } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
+import { isOnScreen } from '../core/on-screen.ts';
 import type { ImageAttachment } from '../core/records.ts';
 import { imagesFromClipboard, MAX_COMPOSER_IMAGES, readComposerImageFile } from './image-files.ts';
 import { drawImageStrip } from './image-strip.ts';
@@ -9,7 +10,7 @@ import { drawImageStrip } from './image-strip.ts';
 function setComposerImages(hub: Hub, chatId: string, images: ImageAttachment[]): void {
   if (images.length > 0) hub.composerImageStash.set(chatId, images);
   else hub.composerImageStash.delete(chatId);
-  if (hub.store.get('activeChatId') !== chatId) return;
+  if (!isOnScreen(hub, chatId)) return;
   hub.renderComposerImagePreview();
   hub.updateSendButton();
 }

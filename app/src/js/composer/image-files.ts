@@ -1,3 +1,4 @@
+import { readText } from '../core/outside-values.ts';
 import type { ImageAttachment } from '../core/records.ts';
 
 export const MAX_COMPOSER_IMAGES = 4;
@@ -45,7 +46,7 @@ function checkType({ type, size }: Pick<File, 'type' | 'size'>): string {
 function readDataUrl(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
-    reader.onload = () => resolve(typeof reader.result === 'string' ? reader.result : '');
+    reader.onload = () => resolve(readText(reader.result));
     reader.onerror = () => reject(new Error('Failed to read image from clipboard.'));
     reader.readAsDataURL(file);
   });

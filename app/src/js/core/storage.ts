@@ -2,6 +2,8 @@
  * The page's settings and small caches in local storage. The key strings are user data and never change. Booleans are
  * "true" and "false", one-way flags "1", records JSON text.
  */
+import { parseJson } from './outside-values.ts';
+
 export const KEYS = Object.freeze({
   // identity and session
   /** Only read: a key that an earlier installation left here moves into protected storage at start. */
@@ -72,12 +74,7 @@ export function getBool(key: string): boolean {
 /** The fallback for an absent key and for text that isn't JSON. What comes back is for the caller to check. */
 export function getJSON(key: string, fallback: unknown): unknown {
   const text = getRaw(key);
-  if (text === null) return fallback;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return fallback;
-  }
+  return text === null ? fallback : parseJson(text, fallback);
 }
 
 /** A choice that the storage refuses still holds for this run, so the refusal is only logged. */

@@ -1,6 +1,7 @@
 import { loadRenderStyle, renderStyleMessage } from '../cards/renders/render-style-settings.ts';
 import type { HubOperations } from '../core/contracts/state.ts';
 import type { Hub } from '../core/hub.ts';
+import { readRecord, readTrimmedText } from '../core/outside-values.ts';
 import { getBool, getRaw, KEYS, set } from '../core/storage.ts';
 import { isUnwritableChat } from '../core/storage-state.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
@@ -15,14 +16,6 @@ import { autoResizeTextarea } from '../ui/utils.ts';
 /** Toggles that are on until the user turns them off. */
 function isOnUnlessTurnedOff(key: string): boolean {
   return getRaw(key) === null || getBool(key);
-}
-
-function readText(record: object, ...names: string[]): string {
-  for (const name of names) {
-    const value: unknown = Reflect.get(record, name);
-    if (typeof value === 'string' && value.trim()) return value.trim();
-  }
-  return '';
 }
 
 export const hubOperations: HubOperations & ThisType<Hub> = {
@@ -189,10 +182,14 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   },
   updateCodexAccountPlanFromStatus(status) {
     if (typeof status !== 'object' || status === null) return false;
-    const raw = catalog.normalizeCodexAccountPlanRaw(readText(status, 'account_plan_raw', 'accountPlanRaw'));
+    const fields = readRecord(status) ?? {};
+    const raw = catalog.normalizeCodexAccountPlanRaw(
+      readTrimmedText(fields.account_plan_raw) || readTrimmedText(fields.accountPlanRaw),
+    );
     if (!raw) return false;
     this.codexAccountPlanRaw = raw;
-    this.codexAccountPlan = readText(status, 'account_plan', 'accountPlan') || raw;
+    this.codexAccountPlan =
+      readTrimmedText(fields.account_plan) || readTrimmedText(fields.accountPlan) || raw;
     return true;
   },
   clearCodexAccountPlan() {

@@ -1,4 +1,5 @@
 /** What the connected helper can do, by its own word. One without the list can do none of it. */
+import { readTrimmedText } from '../core/outside-values.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import { localApiFetch } from './local-api-auth.ts';
 
@@ -17,7 +18,7 @@ export function parseHelperFeatures(health: unknown): Set<string> {
     const list: unknown = Reflect.get(health, key);
     return Array.isArray(list) ? list : [];
   });
-  const names = listed.map((name: unknown) => (typeof name === 'string' ? name.trim() : ''));
+  const names = listed.map((name: unknown) => readTrimmedText(name));
   return new Set(names.filter(Boolean));
 }
 

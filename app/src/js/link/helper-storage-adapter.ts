@@ -1,4 +1,5 @@
 /** Client of the helper's durable storage: one POST for each operation, one result record back, never an exception. */
+import { readRecord } from '../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 import { DEFAULT_LOCAL_SERVER_BASE, wsUrlToHttpBase } from '../core/urls.ts';
 import { localApiFetch } from './local-api-auth.ts';
@@ -68,7 +69,7 @@ async function post(
       },
       { fetchImpl, bridge },
     );
-    const answer = parseRecord(await response.text());
+    const answer = readRecord(await response.text());
     const fallback = response.ok ? 'Empty storage response' : `Storage request failed (${response.status})`;
     return {
       ...(answer ?? { code: 'STORAGE_REQUEST_FAILED', error: fallback }),
@@ -98,15 +99,5 @@ async function helperBase(
   } catch {
     // The usual address is the best guess without an answer of the host.
     return DEFAULT_LOCAL_SERVER_BASE;
-  }
-}
-
-function parseRecord(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : null;
-  } catch {
-    // An error page, or nothing at all: the status tells the caller.
-    return null;
   }
 }

@@ -1,21 +1,19 @@
 /** The two stored forms of a script edit: the compact item of the timeline, and the whole texts kept for a rollback. */
-import { isRecord } from '../core/is-record.ts';
+import { readRecord, readText } from '../core/outside-values.ts';
 import type { Chat, TimelineItem } from '../core/records.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
 
 export const DIFF_ROLLBACK_CAP = 200;
-
-const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 const signText = (text: string): string =>
   `${hashStringInto(EMPTY_TEXT_HASH, text).toString(36)}-${text.length}`;
 
 /** Equal for the frames of one edit. The turn is part of it, so the same edit in a later turn is another one. */
 export function computeDiffSignature(diff: Readonly<Record<string, unknown>>): string {
-  const path = (asText(diff.path) || asText(diff.fileName)).replaceAll('\\', '/').trim();
+  const path = (readText(diff.path) || readText(diff.fileName)).replaceAll('\\', '/').trim();
   const turn = diff.chatMessageIndex ?? '';
-  const before = asText(diff.originalContent);
-  const after = asText(diff.editedContent);
+  const before = readText(diff.originalContent);
+  const after = readText(diff.editedContent);
   if (path && (before || after)) return `d2:${turn}:${signText(before)}:${signText(after)}:${path}`;
   return `d2:${turn}:diff:${signText(JSON.stringify(diff.diff ?? []))}:${path}`;
 }
@@ -37,22 +35,12 @@ export function compactDiffContent(diff: Readonly<Record<string, unknown>>): str
 /** Brings an item of an earlier version, which holds both whole texts, into the compact form. True when it changed. */
 export function compactDiffTimelineItem(item: TimelineItem): boolean {
   if (item.type !== 'diff' || (item.v === 2 && item.sig)) return false;
-  const diff = parseDiff(item.content);
+  const diff = readRecord(item.content);
   if (!diff) return false;
   item.sig = computeDiffSignature(diff);
   item.content = compactDiffContent(diff);
   item.v = 2;
   return true;
-}
-
-function parseDiff(content: unknown): Record<string, unknown> | null {
-  try {
-    const diff: unknown = typeof content === 'string' ? JSON.parse(content) : content;
-    return isRecord(diff) ? diff : null;
-  } catch {
-    // A damaged item stays as it is: nothing in it could be compacted.
-    return null;
-  }
 }
 
 /**

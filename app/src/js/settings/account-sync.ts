@@ -4,7 +4,7 @@
  */
 import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
-import { isRecord } from '../core/is-record.ts';
+import { isRecord } from '../core/outside-values.ts';
 import { KEYS, set } from '../core/storage.ts';
 import * as notYet from '../not-yet.ts';
 import { findById } from '../ui/dom.ts';

@@ -1,6 +1,6 @@
 /** What the account has left on the route in force, read from the payloads of edge and site. */
 import type { AccountBalance } from '../core/contracts/settings.ts';
-import { isRecord } from '../core/is-record.ts';
+import { isRecord, readTrimmedText } from '../core/outside-values.ts';
 
 export const MANAGED = 'managed_ai_credits';
 const METERED = 'quorvex_actions';
@@ -21,8 +21,6 @@ export interface BalanceContext {
   limit: number | null;
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
-
 /** The first value that is there, as a number. These payloads hold numbers as text now and then; blank text is 0. */
 function firstNumber(...values: unknown[]): number | null {
   const present = values.find((value) => value !== undefined && value !== null);
@@ -36,9 +34,9 @@ export function getAccountPayloadManagedMode(payload: unknown): boolean | null {
   if (!isRecord(payload)) return null;
   const { use_managed_ai_credits: flag, ai_provider_mode: mode, account_credits: credits } = payload;
   if (typeof flag === 'boolean') return flag;
-  if (textOf(mode) === 'managed' || textOf(mode) === MANAGED) return true;
-  if (textOf(mode) === 'bring_your_own') return false;
-  const type = isRecord(credits) ? textOf(credits.balance_type) : '';
+  if (readTrimmedText(mode) === 'managed' || readTrimmedText(mode) === MANAGED) return true;
+  if (readTrimmedText(mode) === 'bring_your_own') return false;
+  const type = isRecord(credits) ? readTrimmedText(credits.balance_type) : '';
   return type ? type === MANAGED : null;
 }
 
@@ -49,7 +47,7 @@ export function normalizeAccountBalancePayload(
 ): AccountBalance | null {
   if (!isRecord(payload)) return null;
   const { managed_ai_credits: managed, action_balance: actions, account_credits: account, usage } = payload;
-  const isManagedAccount = isRecord(account) && textOf(account.balance_type) === MANAGED;
+  const isManagedAccount = isRecord(account) && readTrimmedText(account.balance_type) === MANAGED;
   const accountOfRoute = isManagedAccount === context.managedRoute ? account : null;
   const candidates = [context.managedRoute ? managed : actions, accountOfRoute, usage];
   const source = candidates.find(isRecord);
@@ -61,12 +59,12 @@ function readBalanceRecord(
   source: Readonly<Record<string, unknown>>,
   payload: Readonly<Record<string, unknown>>,
 ): AccountBalance {
-  const type = textOf(source.balance_type) || METERED;
+  const type = readTrimmedText(source.balance_type) || METERED;
   const limit = firstNumber(source.monthly_allocation, source.cap, payload.actionsLimit, payload.creditsMax);
   const hasMeter = type !== MANAGED && limit !== null && limit > 0;
   return {
     type,
-    label: textOf(source.label) || (type === MANAGED ? MANAGED_LABEL : METERED_LABEL),
+    label: readTrimmedText(source.label) || (type === MANAGED ? MANAGED_LABEL : METERED_LABEL),
     remaining: firstNumber(source.credits_remaining, source.remaining, payload.actionsRemaining) ?? 0,
     limit: hasMeter ? limit : null,
     hasMeter,

@@ -6,7 +6,7 @@
 
 import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
 import { readEvents } from '../core/event-stream.ts';
-import { isRecord } from '../core/is-record.ts';
+import { isRecord, parseJson } from '../core/outside-values.ts';
 import { shellBridge } from '../core/platform.ts';
 import { wsUrlToHttpBase } from '../core/urls.ts';
 import { localApiFetch } from '../link/local-api-auth.ts';
@@ -59,7 +59,7 @@ function asResult(fields: Readonly<Record<string, unknown>>): SetupResult {
 }
 
 async function readResult(response: Response): Promise<SetupResult> {
-  const body = parse(await response.text());
+  const body = parseJson(await response.text());
   const result = asResult(isRecord(body) ? body : {});
   if (response.ok) return result;
   const { status } = response;
@@ -69,15 +69,6 @@ async function readResult(response: Response): Promise<SetupResult> {
     httpStatus: status,
     error: result.error ?? `Request failed (${status})`,
   };
-}
-
-/** Undefined for what isn't JSON. */
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The last `result` or `error` event counts, also when the connection breaks after it. Never rejects. */
@@ -91,7 +82,7 @@ export async function readHelperSetupEventStream(
   try {
     for await (const { type, data } of readEvents(body)) {
       if (!data) continue;
-      const value = parse(data);
+      const value = parseJson(data);
       if (type === 'progress' && value) onProgress?.(value);
       if (type === 'result') result = isRecord(value) ? asResult(value) : { success: false, error: data };
       if (type === 'error') {

@@ -1,5 +1,5 @@
 /** Times the chat with long timelines, in a page that has the application's markup and styles. */
-import { isRecord } from '../core/is-record.ts';
+import { isRecord } from '../core/outside-values.ts';
 import type { Chat, TimelineItem } from '../core/records.ts';
 import { StatusManager } from '../timeline/activity/status-manager.ts';
 import { DiffPreview } from '../timeline/diffs/diff-preview.ts';

@@ -2,13 +2,14 @@
  * Pictures that an agent or a playtest left on the user's disk come as paths or `file:` addresses; the page loads them
  * through the local helper. Everything else is an address already.
  */
+import { readTrimmedText } from '../core/outside-values.ts';
 
 const WEB_OR_DATA = /^(?:https?|data):/i;
 const ABSOLUTE_PATH = /^(?:[a-z]:[\\/]|\/|\\\\)/i;
 
 /** An address to load a picture from; empty when there is none. `helperOrigin` is empty while the helper isn't known. */
 export function toImageSource(source: unknown, helperOrigin: string): string {
-  const address = typeof source === 'string' ? source.trim() : '';
+  const address = readTrimmedText(source);
   if (!address || !helperOrigin || WEB_OR_DATA.test(address)) return address;
   const path = ABSOLUTE_PATH.test(address) ? decodeWhole(address) : pathOfFileAddress(address);
   if (path === null) return address;

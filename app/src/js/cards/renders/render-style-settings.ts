@@ -1,5 +1,5 @@
 /** The default look of the item icons that the agent renders. The helper is told only what differs from the style. */
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import { getJSON, KEYS } from '../../core/storage.ts';
 import type { RenderStyle as RenderStyleOverrides, SetRenderStyleFrame } from '../../protocol/frames.ts';
 

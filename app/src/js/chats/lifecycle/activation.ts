@@ -1,5 +1,6 @@
 /** Opening a chat, and what becomes of the one that is left. */
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { KEYS, remove, set } from '../../core/storage.ts';
@@ -115,7 +116,7 @@ export class ChatActivation {
 
   private show(chat: Chat, project: Project): void {
     const { hub } = this;
-    const wasOpen = hub.store.get('activeChatId') === chat.id;
+    const wasOpen = isOnScreen(hub, chat.id);
     // A crash in the middle of one has left it running.
     if (!hub.isChatProcessing(chat.id)) hub.finalizeCompactionInChat(chat.id);
     this.takeOverSelection(chat);

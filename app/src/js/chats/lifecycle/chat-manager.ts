@@ -1,5 +1,6 @@
 import type { ChatManagerApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
@@ -63,14 +64,14 @@ export class ChatManager implements ChatManagerApi {
   async renameById(chatId: string, name: string): Promise<void> {
     const { hub } = this;
     const title = name.trim() || 'Untitled Chat';
-    const chat = this.findById(chatId);
+    const chat = this.hub.store.getChatById(chatId);
     if (chat) {
       chat.title = title;
       hub.renderProjectList();
       await this.load(chat);
     }
     // Its file may have brought the old title back, or told that the chat was deleted.
-    if (chat && this.findById(chatId)) {
+    if (chat && this.hub.store.getChatById(chatId)) {
       chat.title = title;
       hub.projectManager.queueTitleUpdate(chatId, title);
       hub.saveProjects();
@@ -93,7 +94,7 @@ export class ChatManager implements ChatManagerApi {
       projectId,
       projectDir: project.workingDir,
     });
-    const wasOpen = hub.store.get('activeChatId') === chatId;
+    const wasOpen = isOnScreen(hub, chatId);
     hub.projectManager.markChatDirty(chatId);
     hub.store.removeChat(chatId);
     hub.saveProjects();

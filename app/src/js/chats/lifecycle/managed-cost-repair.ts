@@ -4,7 +4,7 @@
  */
 
 import type { Hub } from '../../core/hub.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, ReplyItem } from '../../core/records.ts';
 import { MANAGED_TURN_COST } from '../../models/turn-cost-meta.ts';
 import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';

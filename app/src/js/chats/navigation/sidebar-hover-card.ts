@@ -105,7 +105,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     const projectId = row.closest<HTMLElement>('[data-project-id]')?.dataset.projectId;
     const project = projects.find(({ id }) => id === projectId);
     if (!chatId) return project ? renderProjectCard(project) : [];
-    const chat = this.hub.findChatById(chatId);
+    const chat = this.hub.store.getChatById(chatId);
     return chat ? renderChatCard(this.hub, chat, project) : [];
   }
 

@@ -1,5 +1,6 @@
 import type { TitlebarTabsApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat } from '../../core/records.ts';
 import { getJSON, setJSON } from '../../core/storage.ts';
 import { el, findById, fromMarkup } from '../../ui/dom.ts';
@@ -198,7 +199,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const index = this.tabs.indexOf(chatId);
     if (index < 0 || this.tabs.length === 1) return;
     this.keep(this.tabs.toSpliced(index, 1));
-    if (chatId === this.hub.store.get('activeChatId')) {
+    if (isOnScreen(this.hub, chatId)) {
       this.closingId = chatId;
       this.activate(this.tabs[index] ?? this.tabs[index - 1] ?? '');
     }
@@ -211,7 +212,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
   }
 
   private activate(chatId: string): void {
-    if (!this.hub.store.getChatById(chatId) || chatId === this.hub.store.get('activeChatId')) return;
+    if (!this.hub.store.getChatById(chatId) || isOnScreen(this.hub, chatId)) return;
     void this.hub.chatManager.setActive(chatId);
   }
 }

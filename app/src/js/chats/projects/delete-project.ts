@@ -1,4 +1,5 @@
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 
 /** Its chats go with it; their files go with the next save. */
 export function deleteProject(hub: Hub, projectId: string): void {
@@ -6,7 +7,7 @@ export function deleteProject(hub: Hub, projectId: string): void {
   const project = projects.find(({ id }) => id === projectId);
   if (!project || projectId === 'default') return;
   hub.skillsManager.forgetProject(projectId);
-  const holdsOpenChat = project.chats.some(({ id }) => id === hub.store.get('activeChatId'));
+  const holdsOpenChat = project.chats.some(({ id }) => isOnScreen(hub, id));
   projects.splice(projects.indexOf(project), 1);
   hub.secrets.set(`project-key:${projectId}`, '');
   hub.saveProjects();

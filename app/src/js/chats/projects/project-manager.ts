@@ -95,7 +95,7 @@ export class ProjectManager implements ProjectManagerApi {
   }
 
   markChatForFullUpdate(chatId: string): void {
-    if (this.findChatById(chatId)) this.syncManager.markChatLocallyDirty(chatId);
+    if (this.hub.store.getChatById(chatId)) this.syncManager.markChatLocallyDirty(chatId);
   }
 
   markChatDirty(chatId: string): void {

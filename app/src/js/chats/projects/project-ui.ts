@@ -153,7 +153,7 @@ export class ProjectUI {
   private drawRow(view: RowView): HTMLElement {
     if ('hasMore' in view) return drawPaging(view);
     if (!('isEdited' in view)) return renderItem(view);
-    const chat = this.hub.findChatById(view.chatId);
+    const chat = this.hub.store.getChatById(view.chatId);
     return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
   }
 

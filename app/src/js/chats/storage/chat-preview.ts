@@ -1,4 +1,5 @@
 import { cutText } from '../../core/cut-text.ts';
+import { readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
 
 const PREVIEW_LENGTH = 50;
@@ -13,7 +14,7 @@ export function buildChatPreview(chat: Pick<Chat, 'timeline' | '_sidebarPreviewT
     ({ type }) => type === 'user' || type === 'assistant' || type === 'emit',
   );
   if (!newest || !('content' in newest)) return NO_PREVIEW;
-  const text = typeof newest.content === 'string' ? newest.content.trim() : '';
+  const text = readTrimmedText(newest.content);
   if (text) return cutText(text, PREVIEW_LENGTH);
 
   const images = newest.type === 'user' ? (newest.images?.length ?? 0) : 0;

@@ -1,6 +1,6 @@
 /** Reads projects and chats of any earlier version into the records that the page works with. */
 import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, ProviderId } from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { normalizeModelProvider } from '../../models/model-catalog.ts';

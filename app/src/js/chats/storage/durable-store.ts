@@ -1,6 +1,6 @@
 /** The user's projects and chats as they are kept on disk, and what the page knows of that. */
 import type { HelperSettings } from '../../core/contracts/chats.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { writeStorageSnapshot } from './flush.ts';
 import { encodeJson } from './json-writer.ts';

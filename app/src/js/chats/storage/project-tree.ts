@@ -1,5 +1,5 @@
 /** The tree of projects in its stored forms: the manifest, which only refers to the chats, and lists with whole chats. */
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { buildChatPreview } from './chat-preview.ts';
 import {

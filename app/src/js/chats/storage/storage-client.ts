@@ -3,7 +3,7 @@
  * host's plain files stand in only for a helper that is surely out of play: a commit whose answer was lost may have
  * arrived, and writing past it would replace what it stored.
  */
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord, readRecord, readText } from '../../core/outside-values.ts';
 import type { OfferedBridge } from '../../core/platform.ts';
 import type {
   HelperStorageAdapter,
@@ -41,7 +41,6 @@ export const UNAVAILABLE: StorageWrite = { success: false, error: 'Storage unava
 
 const unreadable = (error: string) => ({ state: 'unreadable', error }) as const;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 function isRetriableStorageFailure({ success, code, httpStatus }: StorageResult): boolean {
   if (success || httpStatus === 404) return false;
@@ -49,7 +48,7 @@ function isRetriableStorageFailure({ success, code, httpStatus }: StorageResult)
 }
 
 function failureOf(answer: StorageResult, fallback: string): StorageWrite {
-  return { success: false, error: asText(answer.error) || fallback, code: asText(answer.code) };
+  return { success: false, error: readText(answer.error) || fallback, code: readText(answer.code) };
 }
 
 const revisionKeyOf = (target: StorageTarget): string =>
@@ -86,7 +85,7 @@ export class StorageClient {
       return { state: 'found', content, recovered: recovered === true || status === 'corrupt' };
     }
     if (status === 'missing') return { state: 'missing', deleted: deleted === true };
-    return { state: quarantine ? 'damaged' : 'unreadable', error: asText(error) || 'Storage read failed' };
+    return { state: quarantine ? 'damaged' : 'unreadable', error: readText(error) || 'Storage read failed' };
   }
 
   /** A document that is blocked because its file was damaged is recovered once, then written. */
@@ -203,12 +202,8 @@ export class StorageClient {
     const file = path && (await this.files.readFile?.(path));
     if (!file) return unreadable('Storage unavailable');
     if (!file.success) return file.notFound ? { state: 'missing', deleted: false } : unreadable(file.error);
-    try {
-      const content: unknown = JSON.parse(file.content);
-      if (isRecord(content)) return { state: 'found', content, recovered: false };
-    } catch {
-      // Told by the answer below, like any other text that is no record.
-    }
+    const content = readRecord(file.content);
+    if (content) return { state: 'found', content, recovered: false };
     return { state: 'damaged', error: 'The file is damaged', text: file.content };
   }
 

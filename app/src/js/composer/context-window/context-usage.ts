@@ -2,6 +2,7 @@
 
 import type { ContextUsageOperations } from '../../core/contracts/composer.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat } from '../../core/records.ts';
 import { findById } from '../../ui/dom.ts';
 import {
@@ -28,10 +29,6 @@ function getChatContextUsage(hub: Hub, chat: Chat): ContextWindowSnapshot | null
   return deriveLatestContextWindowSnapshot(chat.activities);
 }
 
-function isOnScreen(hub: Hub, chat: Chat): boolean {
-  return hub.store.get('activeChatId') === chat.id;
-}
-
 function noteChange(hub: Hub, chat: Chat): void {
   chat.updatedAt = Date.now();
   hub.projectManager.markChatForFullUpdate(chat.id);
@@ -45,7 +42,7 @@ export const contextUsage: ContextUsageOperations & ThisType<Hub> = {
       noteChange(this, chat);
       this.saveProjects();
     }
-    if (usage && isOnScreen(this, chat)) this.renderComposerContextUsage(chat);
+    if (usage && isOnScreen(this, chat.id)) this.renderComposerContextUsage(chat);
     return usage;
   },
   clearChatContextUsage(chat, { persist = true, rerender = true } = {}) {
@@ -55,7 +52,7 @@ export const contextUsage: ContextUsageOperations & ThisType<Hub> = {
       noteChange(this, chat);
       if (persist) this.saveProjects();
     }
-    if (rerender && isOnScreen(this, chat)) this.renderComposerContextUsage(chat);
+    if (rerender && isOnScreen(this, chat.id)) this.renderComposerContextUsage(chat);
     return cleared;
   },
   renderComposerContextUsage(chat) {

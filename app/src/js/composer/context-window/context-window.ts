@@ -1,11 +1,9 @@
 /** How full a chat's context window is: the readings stand in the chat's activities, the newest last. */
 
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord, readNumber, readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat, ChatActivity, ContextWindowUsage } from '../../core/records.ts';
 import {
   normalizeContextWindowUsage,
-  readNumber,
-  readText,
   readUsageProvider,
   reconcileOverflowingUsedTokens,
   type UsageFallbacks,
@@ -64,8 +62,8 @@ function toSnapshot(activity: ChatActivity): ContextWindowSnapshot | null {
   return {
     ...stored,
     provider: readUsageProvider(stored.provider),
-    model: readText(stored.model),
-    source: readText(stored.source) || 'unknown',
+    model: readTrimmedText(stored.model),
+    source: readTrimmedText(stored.source) || 'unknown',
     usedTokens: used,
     totalProcessedTokens: tokens.totalProcessedTokens,
     maxTokens,

@@ -1,5 +1,5 @@
 /** A report of the helper on how full a chat's context window is, checked and put right. */
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord, readNumber, readTrimmedText } from '../../core/outside-values.ts';
 import type { ContextWindowUsage } from '../../core/records.ts';
 
 /** A true reading passes the window by one turn's output at most, just before the provider compacts. */
@@ -34,19 +34,9 @@ const LATEST_REQUEST_COUNTS = [
   ['lastReasoningOutputTokens', 'reasoningOutputTokens'],
 ] as const;
 
-export function readNumber(value: unknown): number | null {
-  if (typeof value !== 'number' && (typeof value !== 'string' || !value.trim())) return null;
-  const number = Number(value);
-  return Number.isFinite(number) ? number : null;
-}
-
-export function readText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
-}
-
 /** Codex tells its own limits; every other provider counts as Claude here. */
 export function readUsageProvider(value: unknown): 'codex' | 'claude' {
-  return readText(value).toLowerCase() === 'codex' ? 'codex' : 'claude';
+  return readTrimmedText(value).toLowerCase() === 'codex' ? 'codex' : 'claude';
 }
 
 function readField(payload: Record<string, unknown>, name: string): unknown {
@@ -107,8 +97,8 @@ export function normalizeContextWindowUsage(
 
   const usage: ContextWindowUsage = {
     provider: readUsageProvider(payload.provider || fallbackProvider),
-    model: readText(payload.model) || readText(fallbackModel),
-    source: readText(payload.source) || 'unknown',
+    model: readTrimmedText(payload.model) || readTrimmedText(fallbackModel),
+    source: readTrimmedText(payload.source) || 'unknown',
     usedTokens: used,
     totalProcessedTokens: processed > used ? processed : null,
     maxTokens,

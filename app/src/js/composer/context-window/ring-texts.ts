@@ -1,5 +1,6 @@
 /** What the composer's ring says about a reading. */
 
+import { readTrimmedText } from '../../core/outside-values.ts';
 import {
   findSavedModel,
   getModelConfig,
@@ -13,7 +14,7 @@ const FABLE_5_1 = /^(?=.*fable).*5[.-]?1/;
 
 /** Empty without a model. An id that no version ever knew is shown as it is. */
 export function getContextUsageModelLabel(model: unknown, provider: unknown): string {
-  const id = typeof model === 'string' ? model.trim() : '';
+  const id = readTrimmedText(model);
   if (!id) return '';
   const known = findSavedModel(id);
   if (known) return getModelConfig(known)?.label ?? id;

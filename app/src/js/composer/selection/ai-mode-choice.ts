@@ -4,7 +4,7 @@
  */
 import type { AiModeChoiceOperations } from '../../core/contracts/composer.ts';
 import type { Hub } from '../../core/hub.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import { getJSON, KEYS, set } from '../../core/storage.ts';
 
 const CHOICE_HOLDS_MS = 120_000;

@@ -1,6 +1,7 @@
 /** Sending a chat's last prompt again. */
 import type { SendOptions } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import type { Chat, ImageAttachment, UserItem } from '../../core/records.ts';
 
 export interface ResentPrompt {
@@ -24,7 +25,7 @@ export function promptToResend(chat: Chat): ResentPrompt | null {
 }
 
 function originalPrompt({ content, images = [] }: UserItem): ResentPrompt | null {
-  const text = typeof content === 'string' ? content : '';
+  const text = readText(content);
   return text || images.length > 0 ? { content: text, images } : null;
 }
 

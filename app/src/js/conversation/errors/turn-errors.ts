@@ -1,8 +1,9 @@
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { type FrameContext, getTargetProvider } from '../receiving/frame-context.ts';
-import { parseContent, readFields, readText } from '../receiving/payload.ts';
+import { parseContent, readFields } from '../receiving/payload.ts';
 import { aside, endTurn } from '../receiving/turn-end.ts';
 import { isClaudeMissingSessionMessage } from './detection-text.ts';
 

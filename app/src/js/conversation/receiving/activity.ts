@@ -1,9 +1,10 @@
 /** What the agent is doing: the steps of a turn and the output of its commands. */
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import { displayWorkingHint } from '../../timeline/activity/working-hint-display.ts';
 import { isCompactionWorkingHint } from '../errors/detection-text.ts';
 import type { FrameContext } from './frame-context.ts';
-import { readFields, readText } from './payload.ts';
+import { readFields } from './payload.ts';
 import { closeStatus } from './turn-end.ts';
 
 export function onWorkingHint(hub: Hub, ctx: FrameContext): void {

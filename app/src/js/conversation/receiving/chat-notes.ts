@@ -1,12 +1,12 @@
 /** What the helper adds to a chat beside replies: pictures, notes, and records for the turns to come. */
 import { cutText } from '../../core/cut-text.ts';
 import type { Hub } from '../../core/hub.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord, readText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, ImageItem, RawHtmlItem } from '../../core/records.ts';
 import * as notYet from '../../not-yet.ts';
 import type { FrameContext } from './frame-context.ts';
-import { readFields, readText } from './payload.ts';
+import { readFields } from './payload.ts';
 
 const MAX_CAPTION_LENGTH = 200;
 const MAX_SAVE_NOTE_LENGTH = 1000;

@@ -1,6 +1,7 @@
 /** The one entry for the frames of the helper: finds the chat that a frame belongs to and calls its handler. */
 import type { MessageHandlerApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import * as notYet from '../../not-yet.ts';
 import type { DispatchedFrame, InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
@@ -14,7 +15,6 @@ import {
   onSourcecontrolState,
 } from './chat-notes.ts';
 import { createContext, type FrameHandler, pickTargetChat } from './frame-context.ts';
-import { readText } from './payload.ts';
 import { onPlaytestEvent, onPlaytestResult, onPlaytestScript, onPlaytestScriptUpdate } from './playtest.ts';
 import { onAgentText, onEmit, onSubagentText, onThinking } from './replies.ts';
 import { onScriptDiff } from './script-diff.ts';

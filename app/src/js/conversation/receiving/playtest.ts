@@ -1,7 +1,8 @@
 /** What a playtest reports while it runs, and where its results go. */
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import type { FrameContext } from './frame-context.ts';
-import { readFields, readReply, readText } from './payload.ts';
+import { readFields, readReply } from './payload.ts';
 
 /** Enough of a long result to know it by. */
 export const LOGGED_CHARACTERS = 100;

@@ -1,7 +1,7 @@
 /** What a chat keeps of the provider's session, by the frame that ended its turn. */
+import { readText } from '../../core/outside-values.ts';
 import type { Chat, ProviderId, ProviderSession } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
-import { readText } from './payload.ts';
 
 export interface SessionUpdate {
   /** Null when the frame tells nothing of the session. */

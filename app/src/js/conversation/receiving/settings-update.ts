@@ -1,5 +1,5 @@
 import type { Hub } from '../../core/hub.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import type { FrameContext } from './frame-context.ts';
 
 /** The user has changed the account's settings elsewhere. */

@@ -1,6 +1,6 @@
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import type { FrameContext } from './frame-context.ts';
-import { readText } from './payload.ts';
 
 export function onSteerAccepted(hub: Hub, ctx: FrameContext): void {
   hub.messageSender.handleSteerAccepted(ctx.msg);

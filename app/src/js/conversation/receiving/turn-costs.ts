@@ -1,9 +1,10 @@
 /** What a turn costs and how full its conversation is, as the helper reports it. */
 import type { Hub } from '../../core/hub.ts';
+import { readNumber } from '../../core/outside-values.ts';
 import { MANAGED_TURN_COST } from '../../models/turn-cost-meta.ts';
 import { getLatestTurnMessageIndex } from '../../timeline/turns/message-meta.ts';
 import type { FrameContext } from './frame-context.ts';
-import { parseContent, readFields, readNumber } from './payload.ts';
+import { parseContent, readFields } from './payload.ts';
 
 function isManagedTurn(hub: Hub, chatId: string): boolean {
   const meta = hub.getStoredTurnActionCostMeta(chatId);
@@ -23,8 +24,7 @@ function chargeRunningTurn(hub: Hub, chatId: string, charge: number): void {
 export function onQuorvexActionsCost(hub: Hub, ctx: FrameContext): void {
   const chatId = ctx.targetChatId;
   const charge = readNumber(ctx.msg.cost);
-  if (chatId && Number.isFinite(charge) && !isManagedTurn(hub, chatId))
-    chargeRunningTurn(hub, chatId, charge);
+  if (chatId && charge !== null && !isManagedTurn(hub, chatId)) chargeRunningTurn(hub, chatId, charge);
 }
 
 /** Managed turns. A charge may come so late that it belongs to a turn before the running one. */
@@ -34,9 +34,9 @@ export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
   const charge = readNumber(
     msg.credits_charged ?? msg.creditsCharged ?? content.credits_charged ?? content.creditsCharged,
   );
-  if (!chatId || !Number.isFinite(charge) || charge <= 0) return;
+  if (!chatId || charge === null || charge <= 0) return;
 
-  const chargedIndex = readNumber(msg.message_index ?? content.message_index);
+  const chargedIndex = readNumber(msg.message_index ?? content.message_index) ?? 0;
   const runningIndex = getLatestTurnMessageIndex(ctx.getTargetChat()?.timeline ?? []);
   if (Number.isInteger(chargedIndex) && chargedIndex > 0 && chargedIndex < runningIndex) {
     const settled = hub.messageRenderer.addCompletedTurnActionCost(

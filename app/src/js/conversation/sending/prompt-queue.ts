@@ -41,7 +41,7 @@ export class PromptQueue {
     if (!chatId || !prompt) return;
     this.replace(chatId, rest);
 
-    const chat = this.hub.chatManager.findById(chatId);
+    const chat = this.hub.store.getChatById(chatId);
     if (!chat) {
       console.warn('[QUEUE] Dropped a prompt of a chat that no longer exists:', chatId);
       this.releaseNext(null);

@@ -1,5 +1,6 @@
 /** Which chats have a turn running, as far as the page can tell. */
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { TurnRecords } from './turn-records.ts';
 
 /** A turn that seems to run longer has lost the frame that ended it. */
@@ -41,7 +42,7 @@ export class RunningTurns {
     hub.messageQueues.delete(chatId);
     hub.stopProcessingChat(chatId);
     hub.updateQueueIndicator();
-    if (hub.store.get('activeChatId') === chatId) hub.hideStatus();
+    if (isOnScreen(hub, chatId)) hub.hideStatus();
     return true;
   }
 }

@@ -1,5 +1,6 @@
 /** Steers that the helper has not settled, so that its answer finds the exact text that was sent. */
 import type { SteerAnswer } from '../../core/contracts/conversation.ts';
+import { readTrimmedText } from '../../core/outside-values.ts';
 import type { ImageAttachment, ProviderId } from '../../core/records.ts';
 
 export const STALE_STEER_ATTEMPT_MS = 10 * 60_000;
@@ -17,10 +18,6 @@ export interface SteerAttempt {
   state: 'pending' | 'queued' | 'rejected';
 }
 
-function text(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
-}
-
 export class SteerAttempts {
   private pendingSteerAttempts: SteerAttempt[] = [];
 
@@ -36,8 +33,10 @@ export class SteerAttempts {
   /** By the request's id; an older helper echoes only the stamp, which must then mean a single steer. */
   findPendingSteerAttempt(answer: SteerAnswer, now: number): SteerAttempt | null {
     this.prunePendingSteerAttempts(now);
-    const ofChat = this.pendingSteerAttempts.filter(({ chatId }) => chatId === text(answer.session_id));
-    const requestId = text(answer.request_id);
+    const ofChat = this.pendingSteerAttempts.filter(
+      ({ chatId }) => chatId === readTrimmedText(answer.session_id),
+    );
+    const requestId = readTrimmedText(answer.request_id);
     if (requestId) return ofChat.find((attempt) => attempt.requestId === requestId) ?? null;
     const stamp = String(answer.client_sent_at_ms ?? '').trim();
     const matching = ofChat.filter(({ clientSentAtMs }) => String(clientSentAtMs) === stamp);

@@ -1,6 +1,7 @@
 /** Input that reaches the agent while its turn runs. */
 import type { ExecutionSelection, SteerAnswer, SteerRejection } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { describeImageOnlyPrompt } from './history.ts';
@@ -58,7 +59,7 @@ export class Steering {
       ...skillsFieldsFor(hub, chat),
     });
     if (!sent) {
-      hub.addErrorMessageToChat(NOT_CONNECTED, chat, hub.store.get('activeChatId') === chat.id);
+      hub.addErrorMessageToChat(NOT_CONNECTED, chat, isOnScreen(hub, chat.id));
       return false;
     }
     this.steerRequestSequence += 1;
@@ -122,7 +123,7 @@ export class Steering {
     );
     if (moveActiveStatusAfterLatestTurnInput(chat.timeline ?? []))
       hub.projectManager.markChatForFullUpdate(chat.id);
-    if (hub.store.get('activeChatId') === chat.id) {
+    if (isOnScreen(hub, chat.id)) {
       hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });
     }

@@ -1,6 +1,7 @@
 /** Stopping a turn, and what becomes of it when the helper doesn't answer. */
 import type { TurnEnd } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import { isLateConfirmation } from './late-confirmation.ts';
 import type { RunningTurns } from './running-turns.ts';
 import type { TurnRecords } from './turn-records.ts';
@@ -52,7 +53,7 @@ export class Stopping {
     if (!record.pendingStop) return;
     clearTimeout(record.pendingStop.timer);
     record.pendingStop = null;
-    if (this.hub.store.get('activeChatId') === chatId) this.hub.updateSendButton();
+    if (isOnScreen(this.hub, chatId)) this.hub.updateSendButton();
   }
 
   /** Gives the chats that were stopping, in the order in which their stops began. */

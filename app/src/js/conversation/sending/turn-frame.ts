@@ -1,6 +1,7 @@
 import type { TurnExecution, UnsentTurn } from '../../core/contracts/conversation.ts';
 import type { SkillPromptFields } from '../../core/contracts/settings.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, Project } from '../../core/records.ts';
 import { resolveCodexPlaytestExecutionModel } from '../../models/model-catalog.ts';
 import {
@@ -55,7 +56,7 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
   );
   const { provider, model, useQuorvexCredits } = selection;
   // The composer shows what the visible chat really runs on.
-  if (hub.store.get('activeChatId') === chat.id && hub.selectedModel !== model) {
+  if (isOnScreen(hub, chat.id) && hub.selectedModel !== model) {
     hub.selectModel(getShownProvider(hub, selection), model);
   }
 

@@ -9,6 +9,7 @@ import type {
 } from '../../core/contracts/conversation.ts';
 import { cutText } from '../../core/cut-text.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { isSteerItem } from '../../timeline/turns/message-meta.ts';
@@ -77,12 +78,8 @@ export class TurnStart {
     return true;
   }
 
-  private isOnScreen(chat: Chat): boolean {
-    return this.hub.store.get('activeChatId') === chat.id;
-  }
-
   private findWritableChat(chatId: string): Chat | null {
-    const chat = this.hub.chatManager.findById(chatId);
+    const chat = this.hub.store.getChatById(chatId);
     if (!chat) {
       console.warn('[SEND] Target chat no longer exists:', chatId);
       return null;
@@ -111,7 +108,7 @@ export class TurnStart {
   /** On screen the composer's choice counts, elsewhere the chat's own. */
   private selectExecution(chat: Chat, options: SendOptions): ExecutionSelection {
     const { hub } = this;
-    const own = this.isOnScreen(chat) ? null : chat;
+    const own = isOnScreen(this.hub, chat.id) ? null : chat;
     const provider = options.executionProvider ?? (own?.provider || hub.modelProvider) ?? '';
     const model = options.executionModel ?? (own?.model || hub.selectedModel) ?? '';
     return getExecutionSelection(hub, provider, model);
@@ -136,7 +133,7 @@ export class TurnStart {
       const title = cutText(label, MAX_TITLE_LENGTH);
       chat.title = title === label ? label : `${title}...`;
     }
-    if (this.isOnScreen(chat)) {
+    if (isOnScreen(this.hub, chat.id)) {
       hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });
     }
@@ -172,7 +169,7 @@ export class TurnStart {
   private noteProviderChange(chat: Chat): void {
     chat.updatedAt = Date.now();
     this.hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
-    if (this.isOnScreen(chat)) this.hub.renderProjectList();
+    if (isOnScreen(this.hub, chat.id)) this.hub.renderProjectList();
   }
 
   /** The chat counts as running meanwhile. Whatever ends its turn ends the wait, and nothing is sent. */
@@ -187,7 +184,7 @@ export class TurnStart {
     const failure = await this.runtime
       .ensureManagedCodexRuntimeReady(chat, wait.signal)
       .then(() => null, readSetupFailure);
-    if (wait.signal.aborted || !this.hub.chatManager.findById(chat.id)) return;
+    if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
     if (failure) this.failUnsent(chat, failure);
     else this.write(chat, kind, frame);
@@ -227,7 +224,7 @@ export class TurnStart {
     if (kind === 'compact') {
       this.closeStatus(chat);
       this.hub.beginCompactionInChat(chat.id);
-    } else if (this.isOnScreen(chat)) {
+    } else if (isOnScreen(this.hub, chat.id)) {
       this.hub.showStatus('Thinking');
     }
   }
@@ -237,12 +234,12 @@ export class TurnStart {
     const { hub } = this;
     hub.cancelTurnActionCost(chat.id);
     hub.stopProcessingChat(chat.id);
-    hub.addErrorMessageToChat(reason, chat, this.isOnScreen(chat));
+    hub.addErrorMessageToChat(reason, chat, isOnScreen(this.hub, chat.id));
     this.closeStatus(chat);
   }
 
   private closeStatus(chat: Chat): void {
-    if (this.isOnScreen(chat)) this.hub.hideStatus();
+    if (isOnScreen(this.hub, chat.id)) this.hub.hideStatus();
     else this.hub.finalizeStatusInChat(chat.id);
   }
 }

@@ -1,6 +1,6 @@
 /** The MCP servers that the user gives the agent: which records count, and how the helper is told of them. */
 import type { SetupResult } from '../../core/contracts/setup.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord, readTrimmedText } from '../../core/outside-values.ts';
 import { getJSON, KEYS } from '../../core/storage.ts';
 import type { McpServer, SetMcpServersFrame } from '../../protocol/frames.ts';
 
@@ -23,10 +23,6 @@ type Fields = Readonly<Record<string, unknown>>;
 
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
-}
-
 export function normalizeServerName(name: unknown): string {
   return String(name ?? '')
     .trim()
@@ -47,31 +43,31 @@ function textMap(value: unknown): Record<string, string> | undefined {
 }
 
 function isHttp(fields: Fields): boolean {
-  const type = trimmed(fields.type).toLowerCase();
+  const type = readTrimmedText(fields.type).toLowerCase();
   return HTTP_TYPES.has(type) || (!type && Boolean(fields.url) && !fields.command);
 }
 
 /** Null for a record that can't be used. */
 export function normalizeMcpServer(value: unknown): McpServer | null {
   const fields = fieldsOf(value);
-  const isObsidian = trimmed(fields.preset).toLowerCase() === OBSIDIAN_PRESET;
+  const isObsidian = readTrimmedText(fields.preset).toLowerCase() === OBSIDIAN_PRESET;
   const name = normalizeServerName(fields.name) || (isObsidian ? OBSIDIAN_PRESET : '');
   if (!name || RESERVED_NAMES.has(name)) return null;
   const enabled = fields.enabled !== false;
 
   if (isObsidian) {
-    const vaultPath = trimmed(fields.vault_path);
+    const vaultPath = readTrimmedText(fields.vault_path);
     if (!vaultPath) return null;
     const readOnly = fields.read_only === true;
     return { name, enabled, preset: OBSIDIAN_PRESET, vault_path: vaultPath, read_only: readOnly };
   }
   if (isHttp(fields)) {
-    const url = trimmed(fields.url);
+    const url = readTrimmedText(fields.url);
     if (!/^https?:\/\//i.test(url)) return null;
     const headers = textMap(fields.headers);
     return { name, enabled, type: 'http', url, ...(headers && { headers }) };
   }
-  const command = trimmed(fields.command);
+  const command = readTrimmedText(fields.command);
   if (!command) return null;
   const args = fields.args;
   const env = textMap(fields.env);

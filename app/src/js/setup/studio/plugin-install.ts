@@ -1,6 +1,6 @@
 /** Every install of the Studio plugin: by the host, and by the helper where the host fails. */
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
 
 /** Hands the account key to the installer. It exists only while an install runs. */

@@ -2,6 +2,7 @@
 
 import type { Hub } from '../../core/hub.ts';
 import { escapeHtml, type SafeMarkup } from '../../core/markup.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { StatusItem } from '../../core/records.ts';
 import { highlightCode } from '../../ui/code-highlighter.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
@@ -66,7 +67,7 @@ export function attachCommandOutput(hub: Hub, chatId: string, command: unknown, 
     item.commandOutput = capOutputText(output);
     saveChangedChat(hub, chatId);
   }
-  if (hub.store.get('activeChatId') === chatId) showOutput(full, output);
+  if (isOnScreen(hub, chatId)) showOutput(full, output);
 }
 
 function showOutput(command: string, output: string): void {

@@ -1,6 +1,7 @@
 /** A "Working" row for a running turn that has gone silent. */
 import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import { getChatMessagesScroller } from '../../ui/chat-scroll.ts';
 import { messageList } from './live-row.ts';
 
@@ -37,9 +38,7 @@ export class ProcessingFallback {
   private ensureProcessingFallback(chatId: string): void {
     const { hub } = this;
     const isWaitedFor =
-      hub.store.get('activeChatId') === chatId &&
-      hub.store.isChatProcessing(chatId) &&
-      !hub.isPlaytestActive();
+      isOnScreen(hub, chatId) && hub.store.isChatProcessing(chatId) && !hub.isPlaytestActive();
     if (!isWaitedFor) return;
     const silence = Date.now() - (this.streamActivityAt.get(chatId) ?? 0);
     if (silence < MIN_SILENCE_MS) {

@@ -1,9 +1,10 @@
 /** The row of a chat whose turn waits until the runtime of the managed route is installed. */
 import type { Hub } from '../../core/hub.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
-import { appendLive, findTagged, isOnScreen, messageList } from '../list/message-list.ts';
+import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
 import { clampPercent, createProgressBar, createProgressContent } from '../reasoning/compaction.ts';

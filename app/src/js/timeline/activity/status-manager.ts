@@ -1,5 +1,6 @@
 import type { StatusManagerApi } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { StatusItem, TurnCostMeta } from '../../core/records.ts';
 import * as notYet from '../../not-yet.ts';
 import { installSearchGroupToggle } from '../folds/search-group.ts';
@@ -52,7 +53,7 @@ export class StatusManager implements StatusManagerApi {
 
   settleForNewReasoning(chatId: string, { showThinking = false } = {}): void {
     if (!chatId) return;
-    if (this.hub.store.get('activeChatId') === chatId) {
+    if (isOnScreen(this.hub, chatId)) {
       this.liveRows.settleLookups(showThinking);
       return;
     }

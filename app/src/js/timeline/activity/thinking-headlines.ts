@@ -5,6 +5,7 @@
 
 import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { isHideThinkingEnabled } from '../reasoning/setting.ts';
@@ -60,9 +61,9 @@ export class ThinkingHeadlines {
       this.clear(chatId);
       return false;
     }
-    const isOnScreen = this.hub.store.get('activeChatId') === chatId;
-    if (isOnScreen && !this.applyOnScreen(chat, state)) return false;
-    if (!isOnScreen) this.applyInTimeline(chat, state);
+    const isShown = isOnScreen(this.hub, chatId);
+    if (isShown && !this.applyOnScreen(chat, state)) return false;
+    if (!isShown) this.applyInTimeline(chat, state);
     state.applied = state.pending;
     state.pending = '';
     state.lastAppliedAt = Date.now();

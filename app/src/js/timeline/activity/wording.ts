@@ -1,6 +1,6 @@
 /** How the helper's hints are worded before they become a row. */
 
-import { isRecord } from '../../core/is-record.ts';
+import { readRecord } from '../../core/outside-values.ts';
 import type { Chat, DiffItem } from '../../core/records.ts';
 import { toPastTense } from '../../core/text.ts';
 import type { WorkingHint } from './working-hint-display.ts';
@@ -75,15 +75,8 @@ export function hasDiffForScriptSinceLastUserMessage(
 }
 
 export function parseTimelineDiff(item: Pick<DiffItem, 'content'>): Record<string, unknown> | null {
-  try {
-    // Older chats may hold the record itself.
-    const content: unknown = item.content;
-    const diff: unknown = typeof content === 'string' ? JSON.parse(content) : content;
-    return isRecord(diff) ? diff : null;
-  } catch {
-    // A damaged item names no script.
-    return null;
-  }
+  // Older chats may hold the record itself.
+  return readRecord(item.content);
 }
 
 function pathOfDiff(item: DiffItem): string {

@@ -1,5 +1,5 @@
 /** One script edit as a card: which script, how many lines, and the lines themselves. */
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord, readRecord, readText } from '../../core/outside-values.ts';
 import type { DiffLine } from '../../core/records.ts';
 import { getScriptIcon, inferScriptTypeFromPath } from '../../core/script-kinds.ts';
 import { truncateMiddle } from '../../core/text.ts';
@@ -22,33 +22,22 @@ export interface DiffContent {
   lines: DiffLine[];
 }
 
-const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 export function readDiffContent(content: unknown): DiffContent | null {
-  const diff = typeof content === 'string' ? parse(content) : content;
-  if (!isRecord(diff)) return null;
-  const path = asText(diff.path) || asText(diff.fileName);
+  const diff = readRecord(content);
+  if (!diff) return null;
+  const path = readText(diff.path) || readText(diff.fileName);
   return {
     path,
-    scriptType: asText(diff.scriptType) || inferScriptTypeFromPath(path, asText(diff.fileName)),
+    scriptType: readText(diff.scriptType) || inferScriptTypeFromPath(path, readText(diff.fileName)),
     isLocal: Boolean(diff.localPath),
-    messageId: asText(diff.messageId),
+    messageId: readText(diff.messageId),
     lines: Array.isArray(diff.diff) ? diff.diff.filter(isRecord).map(readLine) : [],
   };
 }
 
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // A damaged item; the card says so.
-    return null;
-  }
-}
-
 function readLine({ type, lineNum, content }: Record<string, unknown>): DiffLine {
   const known = type === 'added' || type === 'removed' || type === 'separator' ? type : 'context';
-  return { type: known, lineNum: Number(lineNum) || 0, content: asText(content) };
+  return { type: known, lineNum: Number(lineNum) || 0, content: readText(content) };
 }
 
 export interface ScriptRange {

@@ -1,5 +1,6 @@
 import type { DiffFrame, DiffPreviewApi } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import type { Chat, DiffItem, DiffRollbackEntry } from '../../core/records.ts';
 import { inferScriptTypeFromPath } from '../../core/script-kinds.ts';
 import {
@@ -17,8 +18,6 @@ import { createDiffCard, readDiffContent, type ScriptRange } from './diff-card.t
 import { openScriptInStudio, restoreLocalFile, restoreScriptViaEdge } from './script-files.ts';
 
 const DEFAULT_NAME = 'Script.lua';
-
-const readText = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** The agent's script edits: what the chat shows of each, and the whole texts that a rewind takes back. */
 export class DiffPreview implements DiffPreviewApi {

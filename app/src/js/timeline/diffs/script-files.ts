@@ -1,6 +1,6 @@
 /** Scripts opened in Studio, and texts written back. Failures are logged; the caller decides what the user hears. */
 
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { DEFAULT_LOCAL_SERVER_BASE } from '../../core/urls.ts';
 import { localApiFetch } from '../../link/local-api-auth.ts';

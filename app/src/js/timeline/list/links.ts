@@ -1,5 +1,6 @@
 /** What a click on a link of a message does. The page itself never goes anywhere. */
 import type { Hub } from '../../core/hub.ts';
+import { readTrimmedText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 
 const KNOWN_SCHEME = /^(?:data|file|https?):/i;
@@ -8,7 +9,7 @@ const PREVIEWABLE_IMAGE = /\.(?:png|jpe?g|gif|webp|bmp|svg)$/i;
 
 /** Agents name pictures by their paths; those become `file:` addresses. */
 export function normalizeMessageLinkHref(href: unknown): string {
-  const address = typeof href === 'string' ? href.trim() : '';
+  const address = readTrimmedText(href);
   if (!address || KNOWN_SCHEME.test(address)) return address;
   const path = address.replaceAll('\\', '/');
   if (/^[a-z]:\//i.test(path)) return `file:///${encodePath(path)}`;

@@ -5,8 +5,6 @@ import { findById } from '../../ui/dom.ts';
 
 export const messageList = (): HTMLElement | null => findById('messages');
 
-export const isOnScreen = (hub: Hub, chatId: string): boolean => hub.store.get('activeChatId') === chatId;
-
 /** Ids come from stored chats, and may hold anything. */
 export function findTagged(list: HTMLElement, attribute: string, id: string): HTMLElement | null {
   return list.querySelector<HTMLElement>(`[${attribute}="${CSS.escape(id)}"]`);

@@ -5,6 +5,7 @@ import type {
   ThinkingUpdate,
 } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type {
   Chat,
   ContextWindowUsage,
@@ -26,7 +27,7 @@ import { getCurrentActionCostMeta } from '../turns/footers.ts';
 import * as turnCosts from '../turns/turn-costs.ts';
 import { appendLiveReply } from './bubbles.ts';
 import { renderTimeline } from './full-render.ts';
-import { appendLive, isOnScreen } from './message-list.ts';
+import { appendLive } from './message-list.ts';
 import { createChatImageElement, createRawHtmlElement } from './pictures-and-notes.ts';
 import { renderStorageSaveStatus } from './storage-banner.ts';
 import { TimelineWindow } from './timeline-window.ts';

@@ -1,5 +1,5 @@
 import type { Hub } from '../../core/hub.ts';
-import { isOnScreen } from './message-list.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 
 /**
  * After items were changed in place or taken out: the queue of new items can't tell, so the whole chat is written. Draws

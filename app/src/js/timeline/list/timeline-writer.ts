@@ -1,11 +1,11 @@
 /** The way of new items into a chat's timeline, and from there into its file. */
 import type { Hub } from '../../core/hub.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
+import { isRecord, parseJson } from '../../core/outside-values.ts';
 import type { Chat, NewTimelineItem, ReplyItem, TimelineItem } from '../../core/records.ts';
 import { isSteerItem } from '../turns/turns.ts';
 import { isDuplicatePrompt, isRepeatedPlanStatus } from './duplicates.ts';
 import { isContent } from './item-rules.ts';
-import { isOnScreen } from './message-list.ts';
 import { fadeOutChatWelcome } from './welcome.ts';
 
 export function ensureTimelineForChat(chat: Chat): TimelineItem[] {
@@ -67,17 +67,8 @@ export function addReply(hub: Hub, type: ReplyItem['type'], content: string, cha
 
 /** The helper's fallback reply comes as a record, or as the JSON text of one. */
 export function readEmitText(content: unknown): string {
-  const value = typeof content === 'string' ? parseOr(content) : content;
+  const value = typeof content === 'string' ? parseJson(content, content) : content;
   if (!isRecord(value)) return typeof content === 'string' ? content : (JSON.stringify(content) ?? '');
   const text = [value.message, value.text].find((field) => typeof field === 'string' && field);
   return typeof text === 'string' ? text : typeof content === 'string' ? content : JSON.stringify(value);
-}
-
-function parseOr(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // Ordinary prose.
-    return text;
-  }
 }

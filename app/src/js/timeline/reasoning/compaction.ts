@@ -1,10 +1,11 @@
 /** The row that shows a provider summarising its history to make room. At most one of a chat runs. */
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, CompactionItem, ContextWindowUsage } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
 import { createSpinner } from '../activity/live-row.ts';
 import { COMPACTION_ACTIVE_TEXT, COMPACTION_DONE_TEXT } from '../list/constants.ts';
-import { appendLive, findTagged, isOnScreen, messageList } from '../list/message-list.ts';
+import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
 

@@ -4,9 +4,10 @@
  */
 import type { ThinkingUpdate } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
-import { appendLive, findTagged, isOnScreen, messageList } from '../list/message-list.ts';
+import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline, ensureTimelineForChat } from '../list/timeline-writer.ts';
 import { looksLikeSteer } from '../turns/turns.ts';

@@ -2,7 +2,7 @@
 
 import type { ThinkingUpdate } from '../../core/contracts/timeline.ts';
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord } from '../../core/is-record.ts';
+import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, NewTimelineItem, ThinkingItem } from '../../core/records.ts';
 import { formatDuration } from '../../core/text.ts';
 import { opensTurn, type Timeline } from '../turns/turns.ts';

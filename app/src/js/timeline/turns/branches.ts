@@ -1,4 +1,5 @@
 /** Chats that earlier versions branched from another one. */
+import { readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
 
 export const BRANCH_TITLE_SUFFIX = ' (branch)';
@@ -18,7 +19,7 @@ export function isBranchTitle(title: string): boolean {
 export function getChatBranchLabel(
   chat: Pick<Chat, 'title' | 'branchedFrom' | 'timeline' | 'createdAt'>,
 ): BranchLabel {
-  const title = typeof chat.title === 'string' ? chat.title.trim() : '';
+  const title = readTrimmedText(chat.title);
   const suffix = [BRANCH_TITLE_SUFFIX, CUT_BRANCH_TITLE_SUFFIX].find((ending) => title.endsWith(ending));
   if (!chat.branchedFrom && !(suffix && holdsOlderHistory(chat))) return { isBranch: false, title };
   return { isBranch: true, title: title.slice(0, title.length - (suffix?.length ?? 0)).trim() };

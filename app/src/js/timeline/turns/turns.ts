@@ -2,6 +2,7 @@
  * A turn runs from a prompt to the next one. Text typed into a running turn is a `user` item too: a steer, which joins
  * that turn. Message indexes count all `user` items from 1, steers included.
  */
+import { readTrimmedText } from '../../core/outside-values.ts';
 import type { ReplyItem, TimelineItem } from '../../core/records.ts';
 
 export type Timeline = readonly TimelineItem[];
@@ -90,7 +91,7 @@ export function collectTurnReplyText(
     if (!item) break;
     const type: string = item.type;
     if (isReplyItem(item)) {
-      const text = isFooterReply(item) && typeof item.content === 'string' ? item.content.trim() : '';
+      const text = isFooterReply(item) ? readTrimmedText(item.content) : '';
       if (text) texts.unshift(text);
     } else if (type !== STORED_SEPARATOR) break;
   }

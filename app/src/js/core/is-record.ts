@@ -1,4 +1,0 @@
-/** Whether outside data is an object with fields, and not a list. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
