@@ -17,6 +17,17 @@ export interface Outcome {
   files: Folder;
 }
 
+/** Told by how it differs from a silent success that leaves the folder as it was. */
+type Answer = Partial<Omit<Outcome, 'files'>> & { written?: Folder };
+
+/** A line that the harness answers in its own way. */
+export type Difference = readonly [line: string, reason: string, answer: Answer];
+
+export function outcomeOf(files: Folder, { written, ...answer }: Answer): Outcome {
+  const after = createTestShell({ ...files, ...written }).files.snapshot();
+  return { stdout: '', exitCode: 0, complains: false, files: after, ...answer };
+}
+
 export function runInBash(files: Folder, line: string): Outcome {
   const folder = mkdtempSync(join(tmpdir(), 'beside-bash-'));
   try {

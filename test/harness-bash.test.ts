@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
 import { spawnSync } from 'node:child_process';
 import { describe, expect, test } from 'vitest';
-import { runInBash, runInHarness } from './beside-bash.ts';
+import { type Difference, outcomeOf, runInBash, runInHarness } from './beside-bash.ts';
 
 /** The shell harness beside Bash and the GNU tools: what a line prints, answers and leaves in the folder. */
 const FILES = {
@@ -72,45 +72,95 @@ const SAME = [
   'echo -n a; echo -e "b\\tc"; echo "a\\nb"; printf "%s-%s\\n" a b; printf "%d%%\\n" 3; sleep 0; pwd | wc -l',
 ];
 
-const DIFFERENT = [
-  ['for f in $(ls src); do echo "- $f"; done', 'nothing is split at white space'],
-  ['echo $UNSET x', 'an expansion without text is an empty argument'],
-  ['echo ~ {a,b} ${x%.txt}', 'no tilde, no braces, and a parameter is never cut or replaced'],
-  ['touch .x; echo *', 'a pattern matches hidden files too'],
-  ['echo "src"/*', 'a word with a quoted part is no pattern'],
-  ['[[ "a*" == "a*" && abc != "a*" ]]', 'quotes protect no pattern'],
-  ['echo a\\\\b', 'a backslash stays outside quotes, since it separates folders'],
-  ['echo $((010)) $((1 ? 2 : 3)); ((1 / 0))', 'arithmetic is decimal, knows no choice and never fails'],
-  ['x="1+2"; echo $((x))', 'a variable holds a number, no expression'],
-  ['f() { echo "$1"; }; f a', 'functions see no arguments'],
-  ['f() { local v=1; }; f; echo "$v"', 'every variable is global'],
-  ['(exit 3); echo on', 'an exit in a group ends the script'],
-  ['eval "exit 3"; echo on', 'an exit in an eval ends only that'],
-  ['set -e; false; echo on', 'shell options have no effect'],
-  ['(cd src); ls src; echo x | read v; echo "$v"', 'the stages of a pipe run in this shell'],
-  ['printf "a\\nb\\n" | { read x; read y; echo "$y"; }', 'only the first command of a group gets its input'],
-  ['> new', 'redirections alone do nothing'],
-  ['cat a.txt >| new', 'of the redirections only the common ones are known'],
-  ['time ls; seq 3', 'only the commands of the table exist'],
-  ['cat nope; echo on', 'a file that cannot be read ends the run'],
-  ['cat -n a.txt', 'cat takes every argument for a file'],
-  ['ls nums a.txt', 'ls lists every operand under its name, in the order given'],
-  ['wc a.txt nums', 'wc neither pads nor adds up'],
-  ['cut -d, -f2- csv', 'cut knows no open ranges'],
-  ['printf "%s\\n" a b; printf "%5d\\n" 3', 'printf uses its format once and knows no widths'],
-  ['while IFS=, read -r a b; do echo "$a"; done < csv', 'read splits at white space alone'],
-  ['echo a b | xargs -n 1 echo', 'xargs runs its command once'],
-  ["grep '(x)' b.lua", 'a bare parenthesis groups in basic patterns too'],
-  ['find . -iname "*.LUA"; find . -name csv -delete', 'find refuses what it does not know'],
-  ['mv a.txt src', 'mv renames, and cp writes, to exactly the path given'],
-] as const;
+const DIFFERENT: readonly Difference[] = [
+  [
+    'for f in $(ls src); do echo "- $f"; done',
+    'nothing is split at white space',
+    { stdout: '- deep\nm.lua\n' },
+  ],
+  ['echo $UNSET x', 'an expansion without text is an empty argument', { stdout: ' x\n' }],
+  [
+    'x=a.txt; echo ~ {a,b} ${x%.txt}',
+    'no tilde, no braces, and a parameter is never cut or replaced',
+    { stdout: '~ {a,b} a.txt\n' },
+  ],
+  [
+    'touch .x; echo *',
+    'a pattern matches hidden files too',
+    { stdout: '.x a.txt b.lua csv empty nums sp ace.txt src\n', written: { '.x': '' } },
+  ],
+  ['echo "src"/*', 'a word with a quoted part is no pattern', { stdout: 'src/*\n' }],
+  ['[[ "a*" == "a*" && abc != "a*" ]]', 'quotes protect no pattern', { exitCode: 1 }],
+  ['echo a\\\\b', 'a backslash stays outside quotes, since it separates folders', { stdout: 'a\\\\b\n' }],
+  [
+    'echo $((010)) $((1 ? 2 : 3)); ((1 / 0))',
+    'arithmetic is decimal, knows no choice and never fails',
+    { stdout: '10 0\n', exitCode: 1 },
+  ],
+  ['x="1+2"; echo $((x))', 'a variable holds a number, no expression', { stdout: '0\n' }],
+  ['f() { echo "$1"; }; f a', 'functions see no arguments', { stdout: '\n' }],
+  ['f() { local v=1; }; f; echo "$v"', 'every variable is global', { stdout: '1\n' }],
+  ['(exit 3); echo on', 'an exit in a group ends the script', { exitCode: 3 }],
+  ['eval "exit 3"; echo on', 'an exit in an eval ends only that', { stdout: 'on\n' }],
+  ['set -e; false; echo on', 'shell options have no effect', { stdout: 'on\n' }],
+  [
+    '(cd src); ls src; echo x | read v; echo "$v"',
+    'the stages of a pipe run in this shell',
+    { stdout: 'deep\nm.lua\nx\n' },
+  ],
+  [
+    'printf "a\\nb\\n" | { read x; read y; echo "$y"; }',
+    'only the first command of a group gets its input',
+    { stdout: '\n' },
+  ],
+  ['> new', 'redirections alone do nothing', { stdout: '' }],
+  [
+    'cat a.txt >| new',
+    'of the redirections only the common ones are known',
+    { exitCode: 2, complains: true },
+  ],
+  ['time ls; seq 3', 'only the commands of the table exist', { exitCode: 127, complains: true }],
+  ['cat nope; echo on', 'a file that cannot be read ends the run', { exitCode: 1, complains: true }],
+  ['cat -n a.txt', 'cat takes every argument for a file', { exitCode: 1, complains: true }],
+  [
+    'ls nums a.txt',
+    'ls lists every operand under its name, in the order given',
+    { stdout: 'nums:\nnums\n\na.txt:\na.txt\n' },
+  ],
+  ['wc a.txt nums', 'wc neither pads nor adds up', { stdout: '3 3 14 a.txt\n4 4 9 nums\n' }],
+  ['cut -d, -f2- csv', 'cut knows no open ranges', { stdout: '\n\n' }],
+  [
+    'printf "%s\\n" a b; printf "%5d\\n" 3',
+    'printf uses its format once and knows no widths',
+    { stdout: 'a\n%5d\n' },
+  ],
+  [
+    'while IFS=, read -r a b; do echo "$a"; done < csv',
+    'read splits at white space alone',
+    { stdout: 'a,b,c\n1,2,3\n' },
+  ],
+  ['echo a b | xargs -n 1 echo', 'xargs runs its command once', { stdout: 'a b\n' }],
+  [
+    "grep '(x)' b.lua",
+    'a bare parenthesis groups in basic patterns too',
+    { stdout: 'local x = 1\nprint(x)\n' },
+  ],
+  [
+    'find . -iname "*.LUA"; find . -name csv -delete',
+    'find refuses what it does not know',
+    { exitCode: 1, complains: true },
+  ],
+  ['mv a.txt src', 'mv renames, and cp writes, to exactly the path given', { exitCode: 1, complains: true }],
+];
 
 describe.skipIf(spawnSync('bash', ['--version']).error)('beside Bash', () => {
   test.each(SAME)('the same: %s', async (line) => {
     expect(await runInHarness(FILES, line)).toEqual(runInBash(FILES, line));
   });
 
-  test.each(DIFFERENT)('%s: %s', async (line) => {
-    expect(await runInHarness(FILES, line)).not.toEqual(runInBash(FILES, line));
+  test.each(DIFFERENT)('%s: %s', async (line, _reason, answer) => {
+    const outcome = await runInHarness(FILES, line);
+    expect(outcome).toEqual(outcomeOf(FILES, answer));
+    expect(outcome).not.toEqual(runInBash(FILES, line));
   });
 });

@@ -1,5 +1,5 @@
 import { describe, expect, type TestContext, test } from 'vitest';
-import { runInBash, runInHarness } from './beside-bash.ts';
+import { type Difference, outcomeOf, runInBash, runInHarness } from './beside-bash.ts';
 
 /** The shell harness's sed, awk and diff beside the GNU tools: the same lines over the same files. */
 const FILES = {
@@ -76,26 +76,78 @@ cat old.lua | diff -u - new.lua | tail -n +3
 diff old.lua
 `;
 
-const DIFFERENT = [
-  ["sed 's/o/0/' open.txt", 'the last line always gets its line end'],
-  ['sed 1d dos.txt', 'CR LF is read as LF'],
-  ["sed 's/i/I/2g' fruit.txt", 'with g every match is replaced, whatever the number'],
-  ['sed -n 1p fruit.txt open.txt', 'every file counts its lines from 1'],
-  ['sed -i -n 2p fruit.txt; cat fruit.txt', 'a file edited in place loses only deleted lines'],
-  ['sed -i 2q fruit.txt; cat fruit.txt', 'a file edited in place keeps what follows a q'],
-  ['sed -i.bak p fruit.txt; ls', 'no backup is made'],
-  ["sed 's/one/\\U&/' open.txt", 'a backslashed letter other than n and t is that letter'],
-  ["sed 's/\\<t/T/' open.txt", '\\< matches the character; \\b is the word boundary'],
-  ["sed -E 's/e{,2}/E/' open.txt", 'a repetition needs its lower bound'],
-  ["sed '2!d' fruit.txt", 'commands beyond p, =, d, q and s are refused'],
-  ["gawk '{print 1.50}' open.txt", 'numbers are printed as written'],
-  ["gawk '{print $1}' open.txt fruit.txt", 'files are joined as they are, so an open last line runs on'],
-  ["gawk -F ' ' '{print $2}' fruit.txt", 'a separator of one character is literal, a blank too'],
-  ["echo | gawk -F , '{print NF}'", 'an empty line has one field when the separator is one character'],
-  ["gawk '{print $NF}' fruit.txt", 'programs beyond print and simple patterns are refused'],
-  ['diff old.lua new.lua', 'the answer is always the unified form'],
-  ['diff -u empty.txt open.txt | tail -n +3', 'a missing final line end is not marked'],
-] as const;
+const DIFFERENT: readonly Difference[] = [
+  ["sed 's/o/0/' open.txt", 'the last line always gets its line end', { stdout: '0ne two\nthree\n' }],
+  ['sed 1d dos.txt', 'CR LF is read as LF', { stdout: 'c d\n' }],
+  [
+    "sed 's/i/I/2g' fruit.txt",
+    'with g every match is replaced, whatever the number',
+    { stdout: 'pear 3\nfIg  7\n\napple 12\nfIg 7\n  kIwI 1\n' },
+  ],
+  ['sed -n 1p fruit.txt open.txt', 'every file counts its lines from 1', { stdout: 'pear 3\none two\n' }],
+  [
+    'sed -i -n 2p fruit.txt; cat fruit.txt',
+    'a file edited in place loses only deleted lines',
+    { stdout: 'pear 3\nfig  7\n\napple 12\nfig 7\n  kiwi 1\n' },
+  ],
+  [
+    'sed -i 2q fruit.txt; cat fruit.txt',
+    'a file edited in place keeps what follows a q',
+    { stdout: 'pear 3\nfig  7\n\napple 12\nfig 7\n  kiwi 1\n' },
+  ],
+  [
+    'sed -i.bak p fruit.txt; ls',
+    'no backup is made',
+    { stdout: 'dos.txt\nemoji.txt\nempty.txt\nfruit.txt\nnew.lua\nold.lua\nopen.txt\ntable.csv\n' },
+  ],
+  [
+    "sed 's/one/\\U&/' open.txt",
+    'a backslashed letter other than n and t is that letter',
+    { stdout: 'Uone two\nthree\n' },
+  ],
+  [
+    "sed 's/\\<t/T/' open.txt",
+    '\\< matches the character; \\b is the word boundary',
+    { stdout: 'one two\nthree\n' },
+  ],
+  ["sed -E 's/e{,2}/E/' open.txt", 'a repetition needs its lower bound', { stdout: 'one two\nthree\n' }],
+  ["sed '2!d' fruit.txt", 'commands beyond p, =, d, q and s are refused', { exitCode: 1, complains: true }],
+  ["gawk '{print 1.50}' open.txt", 'numbers are printed as written', { stdout: '1.50\n1.50\n' }],
+  [
+    "gawk '{print $1}' open.txt fruit.txt",
+    'files are joined as they are, so an open last line runs on',
+    { stdout: 'one\nthreepear\nfig\n\napple\nfig\nkiwi\n' },
+  ],
+  [
+    "gawk -F ' ' '{print $2}' fruit.txt",
+    'a separator of one character is literal, a blank too',
+    { stdout: '3\n\n\n12\n7\n\n' },
+  ],
+  [
+    "echo | gawk -F , '{print NF}'",
+    'an empty line has one field when the separator is one character',
+    { stdout: '1\n' },
+  ],
+  [
+    "gawk '{print $NF}' fruit.txt",
+    'programs beyond print and simple patterns are refused',
+    { exitCode: 2, complains: true },
+  ],
+  [
+    'diff old.lua new.lua',
+    'the answer is always the unified form',
+    {
+      stdout:
+        '--- old.lua\n+++ new.lua\n@@ -1,6 +1,7 @@\n-local a = 1\n+local a = 2\n if a then\n \tprint("a/b")  \n end\n local cost = "$5.00"\n+print(a)\n return a\n',
+      exitCode: 1,
+    },
+  ],
+  [
+    'diff -u empty.txt open.txt | tail -n +3',
+    'a missing final line end is not marked',
+    { stdout: '@@ -0,0 +1,2 @@\n+one two\n+three\n' },
+  ],
+];
 
 const missing = ['sed', 'gawk', 'diff'].filter(
   (tool) => !runInBash({}, `${tool} --version`).stdout?.includes('GNU'),
@@ -114,8 +166,10 @@ describe('the same answer as the real tool', () => {
 });
 
 describe('an answer of its own', () => {
-  test.for(DIFFERENT)('%s: %s', async ([line], context) => {
+  test.for(DIFFERENT)('%s: %s', async ([line, , answer], context) => {
+    const outcome = await runInHarness(FILES, line);
+    expect(outcome).toEqual(outcomeOf(FILES, answer));
     skipWithoutTool(context, line);
-    expect(await runInHarness(FILES, line)).not.toEqual(runInBash(FILES, line));
+    expect(outcome).not.toEqual(runInBash(FILES, line));
   });
 });
