@@ -13,30 +13,23 @@ import { PendingMessageUI } from './conversation/sending/message-queue.ts';
 import { MessageSender } from './conversation/sending/message-sender.ts';
 import { AiProviderAnalytics } from './conversation/telemetry/ai-provider-analytics.ts';
 import { atMost } from './core/at-most.ts';
-import { ChatMap } from './core/chat-map.ts';
 import { selectConnectionConfig } from './core/connection-origins.ts';
 import type { ChatOperations } from './core/contracts/chats.ts';
-import type {
-  ComposerImageStash,
-  CreditsDefaultMigration,
-  SelectionOperations,
-} from './core/contracts/composer.ts';
+import type { SelectionOperations } from './core/contracts/composer.ts';
 import type { ConversationOperations } from './core/contracts/conversation.ts';
 import type { HubForwarders } from './core/contracts/forwarders.ts';
 import type { SecretsApi } from './core/contracts/link.ts';
-import type { AccountBalance, AccountSettingsValues } from './core/contracts/settings.ts';
-import type { HubFields, HubOperations, PageConfig } from './core/contracts/state.ts';
+import type { HubOperations } from './core/contracts/state.ts';
 import type { Hub, HubManagers } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
-import type { Project, QueuedPrompt, RoutePriority } from './core/records.ts';
-import { services } from './core/service-settings.ts';
+import type { Project } from './core/records.ts';
 import { getBool, getRaw, KEYS, set } from './core/storage.ts';
 import { applyBackdropClasses } from './hub/backdrop.ts';
 import { chatOperations } from './hub/chat-operations.ts';
 import { forwarders } from './hub/forwarders.ts';
 import { hubOperations } from './hub/operations.ts';
 import { loadRuntimeConfig } from './hub/runtime-config.ts';
-import { HubStoreState } from './hub/store-state.ts';
+import { HubState } from './hub/state.ts';
 import { WebSocketManager } from './link/websocket.ts';
 import * as catalog from './models/model-catalog.ts';
 import * as notYet from './not-yet.ts';
@@ -65,18 +58,6 @@ const EARLY_SETTINGS_TIMEOUT_MANAGED_MS = 1200;
 /** The agent CLIs may take their time to answer; the helper isn't kept waiting for them. */
 const MODEL_OPTIONS_WAIT_MS = 1000;
 
-function productionConfig(): PageConfig {
-  const { site, app } = services.prod;
-  return {
-    isTest: false,
-    siteUrl: site,
-    appUrl: app,
-    edgeUrl: `${site}/edge`,
-    releasesUrl: `${site}/releases`,
-    claudeApiProxyEnabled: true,
-  };
-}
-
 export interface QuorvexApp
   extends HubOperations,
     HubForwarders,
@@ -85,61 +66,7 @@ export interface QuorvexApp
     ConversationOperations {}
 
 /** Owns every manager for the life of the page. A reload builds all of them anew. */
-export class QuorvexApp extends HubStoreState implements HubManagers, HubFields {
-  ws: WebSocket | null = null;
-  wsUrl: string | null = null;
-  projectDir: string | null = null;
-  apiKey: string;
-  config: PageConfig = productionConfig();
-  claudeInstalled = false;
-  codexAccountPlanRaw = '';
-  codexAccountPlan = '';
-  customPrompt: string;
-
-  pendingQuorvexCreditsDefaultMigration: CreditsDefaultMigration | null = null;
-  quorvexCreditsRoutePriority: RoutePriority;
-  preserveQuorvexCreditsModeUntilMs = 0;
-  hasAutoPlaytestPreference: boolean;
-  autoPlaytest: boolean;
-  codexPlaytestSubagentModel: string;
-  latestManagedAiCreditsBalance: AccountBalance | null = null;
-  accountCreditsBalance: AccountBalance | null = null;
-  latestAccountBalancePayload: unknown = null;
-  edgeSettingsValues: AccountSettingsValues = {};
-
-  pendingSyncReplayScheduled = false;
-  planModeEnabled = false;
-  promptStash = new ChatMap<string>(this, () => this.markPromptStashDirty());
-  promptStashDirtyFlag = false;
-  promptStashSaveTimer: number | null = null;
-  composerImageStash: ComposerImageStash = new ChatMap(this);
-
-  editingMessageIndex: number | null = null;
-  pendingEditIndex: number | null = null;
-  pendingCodexRewindStrict = false;
-
-  editingProjectId: string | null = null;
-  editingChatId: string | null = null;
-  folderApiKeyProjectId: string | null = null;
-  pendingDeleteChat: HubFields['pendingDeleteChat'] = null;
-  pendingDeleteProject: HubFields['pendingDeleteProject'] = null;
-  pendingAppAlertFocusSelector: string | null = null;
-  modalFocusReturnTargets = new Map<string, HTMLElement>();
-  composerImageHoverPreviewEl: HTMLElement | null = null;
-  composerImageHoverPreviewImageEl: HTMLImageElement | null = null;
-  activeComposerHoverAnchor: HTMLElement | null = null;
-  composerImageHoverPreviewListenersBound = false;
-  sidebarCollapsed = false;
-  hasUserSidebarPreference = false;
-  chatFloatingClearanceObserver: ResizeObserver | null = null;
-  pendingChatFloatingClearanceFrame: number | null = null;
-
-  messageQueues = new ChatMap<QueuedPrompt[]>(this);
-  processingStartedAt = new ChatMap<number>(this);
-  pendingMessages = new ChatMap<string>(this);
-  prewarmedChatIds = new Set<string>();
-  _lastDiscordPresenceKey = '';
-
+export class QuorvexApp extends HubState implements HubManagers {
   readonly chatSync: Hub['chatSync'];
 
   readonly statusManager: HubManagers['statusManager'];

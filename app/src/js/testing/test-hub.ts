@@ -8,17 +8,15 @@
 
 import { selectionOperations } from '../composer/selection/selection-operations.ts';
 import { conversationOperations } from '../conversation/conversation-operations.ts';
-import { ChatMap } from '../core/chat-map.ts';
-import type { HubFields } from '../core/contracts/state.ts';
 import type { Hub, HubManagers } from '../core/hub.ts';
 import type { Chat, NewTimelineItem, Project, TimelineItem } from '../core/records.ts';
-import { services } from '../core/service-settings.ts';
 import { StateStore } from '../core/state-store.ts';
 import { chatOperations } from '../hub/chat-operations.ts';
 import { forwarders } from '../hub/forwarders.ts';
 import { hubOperations } from '../hub/operations.ts';
-import { HubStoreState } from '../hub/store-state.ts';
+import { HubState } from '../hub/state.ts';
 import type { OutboundFrame } from '../protocol/frames.ts';
+import { normalizeLocalPreviewSrc } from '../ui/local-image-source.ts';
 
 export interface TestHubExtras {
   /** What went to the helper. */
@@ -65,43 +63,26 @@ function createProject(chats: Chat[]): Project {
   return { id: 'default', name: 'Default', chats, expanded: true, createdAt: 0, workingDir: null };
 }
 
-/** Fields that more than one feature works with; a test sets what else it needs. */
-function createFields(hub: Hub): Partial<HubFields> {
-  const { site, app } = services.prod;
-  return {
-    ws: null,
-    wsUrl: null,
-    projectDir: null,
-    apiKey: 'test-key',
-    config: {
-      isTest: true,
-      siteUrl: site,
-      appUrl: app,
-      edgeUrl: `${site}/edge`,
-      releasesUrl: `${site}/releases`,
-      claudeApiProxyEnabled: true,
-    },
-    codexAccountPlanRaw: '',
-    customPrompt: '',
-    pendingQuorvexCreditsDefaultMigration: null,
-    quorvexCreditsRoutePriority: 'economy',
-    autoPlaytest: false,
-    codexPlaytestSubagentModel: 'auto',
-    planModeEnabled: false,
-    promptStash: new ChatMap(hub, () => hub.markPromptStashDirty()),
-    promptStashDirtyFlag: false,
-    promptStashSaveTimer: null,
-    composerImageStash: new ChatMap(hub),
-    messageQueues: new ChatMap(hub),
-    processingStartedAt: new ChatMap(hub),
-    pendingMessages: new ChatMap(hub),
-    prewarmedChatIds: new Set(),
-    _lastDiscordPresenceKey: '',
-  };
-}
+type Managers = Pick<Hub, keyof HubManagers | 'chatSync' | 'secrets'>;
 
-/** What somebody needs an answer from. Every other operation gives nothing. */
-type Answers = { [Name in keyof HubManagers | 'chatSync' | 'secrets']: Partial<Hub[Name]> };
+/** The members that somebody reads: fields, and operations with a result. */
+type Asked<Api> = {
+  [Member in keyof Api]-?: Api[Member] extends (...args: never[]) => infer Result
+    ? // biome-ignore lint/suspicious/noConfusingVoidType: a result that may be undefined is still one
+      [Awaited<Result>] extends [void]
+      ? never
+      : Member
+    : Member;
+}[keyof Api];
+
+/** The type checker keeps this complete. An operation without a result needs no entry. */
+type AnswersOf<Api> = Partial<Api> & Pick<Api, Asked<Api>>;
+type Answers = { [Name in keyof Managers]: AnswersOf<Managers[Name]> };
+
+/** Stands for a result that would be made up: the test that gets here brings the manager or an answer of its own. */
+function unanswered(): never {
+  throw new Error('The test hub has no answer');
+}
 
 function createAnswers(hub: TestHub): Answers {
   function append(item: NewTimelineItem, chat: Chat | null = hub.activeChat): TimelineItem | null {
@@ -115,6 +96,15 @@ function createAnswers(hub: TestHub): Answers {
     chat.timeline.push(stored);
     return stored;
   }
+  const syncManager: AnswersOf<Hub['projectManager']['syncManager']> = {
+    localSaveFailureCount: 0,
+    saveToStorageInProgress: false,
+    loadHelperSettings: unanswered,
+    saveHelperSettings: unanswered,
+    ensureChatLoaded: unanswered,
+    buildChatCommitMetadata: unanswered,
+    buildChatSyncDescriptor: unanswered,
+  };
   return {
     wsManager: {
       state: 'open',
@@ -126,13 +116,30 @@ function createAnswers(hub: TestHub): Answers {
       },
     },
     projectManager: {
+      syncManager: createManager('projectManager.syncManager', syncManager, hub.calls),
+      _configureDirProjectId: null,
+      getSortedChats: unanswered,
+      isMovingFolder: unanswered,
       treeIsKnown: true,
       getActive: () => hub.projects.find(({ id }) => id === hub.activeProjectId) ?? hub.projects[0] ?? null,
       findChatById: (chatId) => hub.store.getChatById(chatId),
       getEffectiveApiKey: () => hub.apiKey,
     },
-    chatManager: { findById: (chatId) => hub.store.getChatById(chatId) },
+    chatManager: {
+      create: unanswered,
+      createInProject: unanswered,
+      findById: (chatId) => hub.store.getChatById(chatId),
+    },
     messageRenderer: {
+      finalizeThinkingInChat: () => false,
+      hasStreamingThinking: unanswered,
+      addCompletedTurnActionCost: unanswered,
+      getCurrentActionCostMeta: unanswered,
+      createFallbackProcessingStatusElement: unanswered,
+      findTimelineIndexOfUserMessage: unanswered,
+      updateCompactionProgressInChat: unanswered,
+      finalizeCompactionInChat: () => false,
+      upsertThinkingInChat: unanswered,
       addToTimeline: append,
       ensureTimelineForChat(chat) {
         chat.timeline ??= [];
@@ -141,21 +148,34 @@ function createAnswers(hub: TestHub): Answers {
       addErrorMessageToChat: (content, chat) => void append({ type: 'error', content }, chat),
     },
     statusManager: {
+      getTurnActionCost: unanswered,
+      showThinkingHeadline: unanswered,
       getTurnActionCostMeta: () => null,
       getTurnCreditsMode: () => null,
       addTurnActionCost: () => 0,
       completeTurnActionCost: () => 0,
     },
     playtestPanel: {
+      createElement: unanswered,
       resolveResultTarget: (chatId) => ({ panelId: null, chatId }),
       getLatestResultMessage: () => '',
     },
     composerFooter: {
+      getModelAuthMap: unanswered,
       getComposerModelDisplayLabel: (model) => model ?? '',
       refreshModelOptions: async () => {},
     },
-    settings: { refreshActions: async () => null },
-    setupFlow: { getHelperSetup: async () => ({ success: false }) },
+    settings: { applyAccountBalancePayload: unanswered, refreshActions: async () => null },
+    setupFlow: {
+      installCodexCliViaShellOrHelper: unanswered,
+      getCodexCliBackgroundInstallPromise: () => null,
+      setSelectedProvider: unanswered,
+      checkClaudeInstallation: unanswered,
+      getProviderStatus: unanswered,
+      postHelperSetup: unanswered,
+      updateCodexCliViaHelperOrShell: unanswered,
+      getHelperSetup: async () => ({ success: false }),
+    },
     skillsManager: {
       helperHasSkills: () => false,
       promptFieldsForProject: () => null,
@@ -163,47 +183,78 @@ function createAnswers(hub: TestHub): Answers {
     },
     secrets: { persistent: true, get: () => '' },
     chatSync: { scheduleChatCommit: () => true },
-    aiProviderAnalytics: {},
-    composerDropdowns: {},
-    diffPreview: {},
+    aiProviderAnalytics: { emit: unanswered },
+    composerDropdowns: { applyDefaultAutoPlaytestForMode: () => false },
+    diffPreview: {
+      createElement: unanswered,
+      restoreScriptViaEdge: unanswered,
+      restoreLocalFile: unanswered,
+    },
     dragDrop: {},
-    imagePreview: {},
+    imagePreview: { normalizeLocalPreviewSrc },
     messageEditor: {},
-    messageHandler: {},
-    messageSender: {},
+    messageHandler: {
+      hasPendingClaudeMissingSessionRetry: unanswered,
+      cancelClaudeMissingSessionRetry: () => false,
+      isClaudeFreshSessionActionReady: unanswered,
+    },
+    messageSender: {
+      consumeLocallyFinishedStop: unanswered,
+      handleSteerAccepted: unanswered,
+      handleSteerRejected: unanswered,
+      getLastSentOp: unanswered,
+      getInFlightOp: unanswered,
+      consumePendingCodexCompact: unanswered,
+      settleInFlightOp: unanswered,
+      queueMessageForChat: unanswered,
+      hasUnconfirmedTurnEnd: unanswered,
+      resetStopStateForReconnect: unanswered,
+      isAwaitingRuntime: unanswered,
+      sendContent: unanswered,
+      sendContentToChat: unanswered,
+      getExecutionSelection: unanswered,
+      isActiveTurnInProgress: unanswered,
+    },
     modals: {},
     pendingMessageUI: {},
-    planModeManager: {},
-    quorvexHarness: {},
+    planModeManager: {
+      getLatestPendingQuestionId: unanswered,
+      renderAskQuestion: unanswered,
+      renderPlanReview: unanswered,
+      renderPlanEnter: unanswered,
+    },
+    quorvexHarness: { handleMessage: unanswered, handleFSResponse: unanswered },
     remotePrompts: {},
-    rojoManager: {},
+    rojoManager: { running: false },
     routeRetryAutopilot: {},
     settingsNav: {},
     sidebar: {},
     sidebarHoverCard: {},
-    slashCommandManager: {},
-    taskNotificationManager: {},
+    slashCommandManager: { handleKeyDown: () => false },
+    taskNotificationManager: { enabled: true, soundEnabled: true },
     titlebarTabs: {},
     ttfwAnalytics: {},
   };
 }
 
-/** Notes the call of every operation, then answers it or gives nothing. */
-function createManager(name: string, answers: object, calls: string[]): object {
+/** Notes the call of every operation, then answers it. One that has no entry has no result. */
+function createManager<Api>(name: string, answers: object, calls: string[]): Api {
   return new Proxy(answers, {
     get(own, member) {
       const answer: unknown = Reflect.get(own, member);
       if (typeof member === 'symbol' || (answer !== undefined && typeof answer !== 'function')) return answer;
       return (...args: unknown[]) => {
         calls.push(`${name}.${member}`);
+        if (answer === unanswered) throw new Error(`The test hub has no answer for ${name}.${member}`);
         return typeof answer === 'function' ? answer.apply(own, args) : undefined;
       };
     },
-  });
+  }) as Api;
 }
 
-class TestState extends HubStoreState {
+class TestState extends HubState {
   override readonly store = new StateStore();
+  override apiKey = 'test-key';
 }
 
 export function createTestHub({ chats = [createTestChat()] }: TestHubOptions = {}): TestHub {
@@ -217,10 +268,10 @@ export function createTestHub({ chats = [createTestChat()] }: TestHubOptions = {
     conversationOperations,
     { calls, frames: [] },
   ) as unknown as TestHub;
-  Object.assign(hub, createFields(hub));
   for (const [name, answers] of Object.entries(createAnswers(hub))) {
     Reflect.set(hub, name, createManager(name, answers, calls));
   }
+  hub.config.isTest = true;
   const selection = hub.store.get('modelSelection');
   hub.store.set('modelSelection', { ...selection, provider: 'claude', model: 'claude-opus-5-5[1m]' });
   hub.projects = [createProject(chats)];

@@ -1,0 +1,78 @@
+import { ChatMap } from '../core/chat-map.ts';
+import type { ComposerImageStash, CreditsDefaultMigration } from '../core/contracts/composer.ts';
+import type { AccountBalance, AccountSettingsValues } from '../core/contracts/settings.ts';
+import type { HubFields, PageConfig } from '../core/contracts/state.ts';
+import type { QueuedPrompt, RoutePriority } from '../core/records.ts';
+import { services } from '../core/service-settings.ts';
+import { HubStoreState } from './store-state.ts';
+
+function productionConfig(): PageConfig {
+  const { site, app } = services.prod;
+  return {
+    isTest: false,
+    siteUrl: site,
+    appUrl: app,
+    edgeUrl: `${site}/edge`,
+    releasesUrl: `${site}/releases`,
+    claudeApiProxyEnabled: true,
+  };
+}
+
+/** The hub's own fields, as they are before anything stored has been read. */
+export abstract class HubState extends HubStoreState implements HubFields {
+  declare markPromptStashDirty: () => void;
+
+  ws: WebSocket | null = null;
+  wsUrl: string | null = null;
+  projectDir: string | null = null;
+  apiKey = '';
+  config: PageConfig = productionConfig();
+  claudeInstalled = false;
+  codexAccountPlanRaw = '';
+  codexAccountPlan = '';
+  customPrompt = '';
+
+  pendingQuorvexCreditsDefaultMigration: CreditsDefaultMigration | null = null;
+  quorvexCreditsRoutePriority: RoutePriority = 'economy';
+  preserveQuorvexCreditsModeUntilMs = 0;
+  hasAutoPlaytestPreference = false;
+  autoPlaytest = false;
+  codexPlaytestSubagentModel = 'auto';
+  latestManagedAiCreditsBalance: AccountBalance | null = null;
+  accountCreditsBalance: AccountBalance | null = null;
+  latestAccountBalancePayload: unknown = null;
+  edgeSettingsValues: AccountSettingsValues = {};
+
+  pendingSyncReplayScheduled = false;
+  planModeEnabled = false;
+  promptStash = new ChatMap<string>(this, () => this.markPromptStashDirty());
+  promptStashDirtyFlag = false;
+  promptStashSaveTimer: number | null = null;
+  composerImageStash: ComposerImageStash = new ChatMap(this);
+
+  editingMessageIndex: number | null = null;
+  pendingEditIndex: number | null = null;
+  pendingCodexRewindStrict = false;
+
+  editingProjectId: string | null = null;
+  editingChatId: string | null = null;
+  folderApiKeyProjectId: string | null = null;
+  pendingDeleteChat: HubFields['pendingDeleteChat'] = null;
+  pendingDeleteProject: HubFields['pendingDeleteProject'] = null;
+  pendingAppAlertFocusSelector: string | null = null;
+  modalFocusReturnTargets = new Map<string, HTMLElement>();
+  composerImageHoverPreviewEl: HTMLElement | null = null;
+  composerImageHoverPreviewImageEl: HTMLImageElement | null = null;
+  activeComposerHoverAnchor: HTMLElement | null = null;
+  composerImageHoverPreviewListenersBound = false;
+  sidebarCollapsed = false;
+  hasUserSidebarPreference = false;
+  chatFloatingClearanceObserver: ResizeObserver | null = null;
+  pendingChatFloatingClearanceFrame: number | null = null;
+
+  messageQueues = new ChatMap<QueuedPrompt[]>(this);
+  processingStartedAt = new ChatMap<number>(this);
+  pendingMessages = new ChatMap<string>(this);
+  prewarmedChatIds = new Set<string>();
+  _lastDiscordPresenceKey = '';
+}
