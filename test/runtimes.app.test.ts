@@ -1,41 +1,27 @@
 /** The agent CLIs as a whole run meets them: updates at the start, a host that dies, a page that goes on asking. */
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CLAUDE_VERSION, CODEX_VERSION, codexAssets } from '../peers/shared/cli-stubs.ts';
-import { type RunningPeers, startPeers } from '../peers/start.ts';
-import { type Application, startApplication } from './application.ts';
+import { type AppRun, prepareRun } from './app-kit.ts';
 import { findProcesses } from './processes.ts';
 
 const CLAUDE_PROGRAM = 'GET /claude-code-releases/:version/:platform/:file';
 const [CODEX_ASSET] = codexAssets();
 
-let userData: string;
-let peers: RunningPeers;
-let application: Application;
-let page: Page;
+let run: AppRun;
 
-async function start(): Promise<void> {
-  // The sign-in files of whoever runs the tests would answer for the stand-ins.
-  const env = { HOME: join(userData, 'home'), CODEX_HOME: '', ANTHROPIC_API_KEY: '' };
-  application = startApplication({ userData, services: peers.services, env });
-  page = await application.page();
-  await page.waitForFunction('typeof shellBridge === "object"');
-}
-
-const inClis = (path: string) => join(userData, path);
+const inClis = (path: string) => join(run.userData, path);
 const read = (path: string) => readFileSync(inClis(path), 'utf8');
 const endAll = () => {
-  for (const { pid } of findProcesses(userData)) process.kill(pid, 'SIGKILL');
+  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
 };
 
 beforeAll(async () => {
-  userData = await mkdtemp(join(tmpdir(), 'quorvex-runtimes-'));
-  peers = await startPeers({ userData, installClis: false });
-  mkdirSync(join(userData, 'home'));
+  run = await prepareRun({ installClis: false, signedIn: false, until: 'bridge' });
+  // The sign-in files of whoever runs the tests would answer for the stand-ins.
+  Object.assign(run.env, { HOME: join(run.userData, 'home'), CODEX_HOME: '', ANTHROPIC_API_KEY: '' });
+  mkdirSync(join(run.userData, 'home'));
   for (const cli of ['claude', 'codex']) {
     mkdirSync(inClis(cli));
     writeFileSync(inClis(`${cli}/${cli}`), '#!/bin/sh\necho old\n', { mode: 0o755 });
@@ -45,21 +31,20 @@ beforeAll(async () => {
 
 afterAll(async () => {
   endAll();
-  await peers.close();
-  await rm(userData, { recursive: true, force: true });
+  await run.close();
 });
 
 test('a host that dies during its updates leaves both CLIs working', async () => {
-  peers.faults.claude.push({ route: CLAUDE_PROGRAM, effect: 'stall', bytes: 20 });
-  peers.faults.github.push({ route: 'GET /downloads/:name', effect: 'stall', bytes: 20 });
-  await start();
+  run.peers.faults.claude.push({ route: CLAUDE_PROGRAM, effect: 'stall', bytes: 20 });
+  run.peers.faults.github.push({ route: 'GET /downloads/:name', effect: 'stall', bytes: 20 });
+  await run.start();
   await vi.waitFor(() => expect(read('claude/claude.tmp')).toHaveLength(20));
   const status = 'Promise.all([shellBridge.getClaudeCliStatus(), shellBridge.getCodexCliStatus()])';
   const working = { installed: true, version: 'old', authenticated: true };
-  expect(await page.evaluate(status)).toMatchObject([working, working]);
+  expect(await run.page.evaluate(status)).toMatchObject([working, working]);
 
   endAll();
-  await application.ended;
+  await run.application.ended;
   expect([read('claude/claude'), read('codex/codex')].join()).toBe(
     '#!/bin/sh\necho old\n,#!/bin/sh\necho old\n',
   );
@@ -68,18 +53,18 @@ test('a host that dies during its updates leaves both CLIs working', async () =>
 });
 
 test('an install that the user wants during an update waits for it and goes on', async () => {
-  peers.faults.github.length = 0;
-  peers.faults.claude.length = 0;
-  peers.faults.claude.push({ route: CLAUDE_PROGRAM, effect: 'delay', ms: 2000, times: 1 });
-  await start();
-  await vi.waitFor(() => expect(application.log()).toContain('Claude CLI update available: old'));
+  run.peers.faults.github.length = 0;
+  run.peers.faults.claude.length = 0;
+  run.peers.faults.claude.push({ route: CLAUDE_PROGRAM, effect: 'delay', ms: 2000, times: 1 });
+  await run.start();
+  await vi.waitFor(() => expect(run.application.log()).toContain('Claude CLI update available: old'));
   const install = `new Promise((resolve) => {
     const steps = [];
     shellBridge.onClaudeInstallProgress(({ status }) => steps.push(status));
     shellBridge.installClaudeCli().then((result) => resolve([result.success, steps.at(-1)]));
   })`;
-  expect(await page.evaluate(install)).toEqual([true, 'complete']);
-  const steps = application.log().match(/Downloading Claude CLI|Claude CLI downloaded/g);
+  expect(await run.page.evaluate(install)).toEqual([true, 'complete']);
+  const steps = run.application.log().match(/Downloading Claude CLI|Claude CLI downloaded/g);
   expect(steps).toEqual([
     'Downloading Claude CLI',
     'Claude CLI downloaded',
@@ -97,18 +82,18 @@ test('a CLI that takes its time keeps nobody else waiting', async () => {
     shellBridge.getCodexCliStatus().then(() => 'status'),
     shellBridge.isDirectory('/').then(() => 'folder'),
   ])`;
-  expect(await page.evaluate(race)).toBe('folder');
+  expect(await run.page.evaluate(race)).toBe('folder');
 });
 
 test("the user's own Claude key reaches the next helper, and no log", async () => {
-  expect(await page.evaluate('shellBridge.saveApiKeyAuth("sk-of-the-user")')).toEqual({ success: true });
+  expect(await run.page.evaluate('shellBridge.saveApiKeyAuth("sk-of-the-user")')).toEqual({ success: true });
   const findHelper = () =>
     findProcesses('ANTHROPIC_API_KEY=sk-of-the-user').find(({ command }) =>
       command.includes('quorvex-infra'),
     );
   expect(findHelper()).toBeUndefined();
-  const current = findProcesses(userData).find(({ command }) => command.includes('quorvex-infra'));
+  const current = findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
   process.kill(Number(current?.pid), 'SIGKILL');
   await vi.waitFor(() => expect(findHelper()).toBeDefined());
-  expect(application.log()).not.toContain('sk-of-the-user');
+  expect(run.application.log()).not.toContain('sk-of-the-user');
 });

@@ -1,46 +1,30 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type RunningPeers, startPeers } from '../peers/start.ts';
-import { type Application, startApplication } from './application.ts';
+import { type AppRun, startRun } from './app-kit.ts';
+import { startApplication } from './application.ts';
 import { findProcesses } from './processes.ts';
 
-let userData: string;
-let peers: RunningPeers;
-let application: Application;
-let page: Page;
-
-const start = () => startApplication({ userData, services: peers.services });
+let run: AppRun;
 
 beforeAll(async () => {
-  userData = await mkdtemp(join(tmpdir(), 'quorvex-start-'));
-  peers = await startPeers({ userData });
-  application = start();
-  page = await application.page();
-  await page.waitForFunction('typeof shellBridge === "object"');
+  run = await startRun({ signedIn: false, until: 'bridge' });
 });
 
-afterAll(async () => {
-  await peers.close();
-  await rm(userData, { recursive: true, force: true });
-});
+afterAll(() => run?.close());
 
-const findHelper = () => findProcesses(userData).find(({ command }) => command.includes('quorvex-infra'));
+const findHelper = () => findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
 
 async function isHelperHealthy(): Promise<boolean> {
-  const answer = await fetch(`http://localhost:${peers.services.helperPort}/health`).catch(() => null);
+  const answer = await fetch(`http://localhost:${run.peers.services.helperPort}/health`).catch(() => null);
   return answer?.ok ?? false;
 }
 
 test('the window shows the page, which reaches the host and only that', async () => {
-  expect(await page.title()).toBe('Quorvex Studio');
-  expect(await page.evaluate('navigator.userAgent')).toContain('QuorvexStudio/');
-  expect(await page.evaluate('shellBridge.getUserDataPath()')).toBe(userData);
+  expect(await run.page.title()).toBe('Quorvex Studio');
+  expect(await run.page.evaluate('navigator.userAgent')).toContain('QuorvexStudio/');
+  expect(await run.page.evaluate('shellBridge.getUserDataPath()')).toBe(run.userData);
   const refusal = "shellBridge.openExternal('ftp://files').catch((error) => error.message)";
-  expect(await page.evaluate(refusal)).toBe('Addresses with "ftp:" are not opened');
-  expect(await page.evaluate('typeof require')).toBe('undefined');
+  expect(await run.page.evaluate(refusal)).toBe('Addresses with "ftp:" are not opened');
+  expect(await run.page.evaluate('typeof require')).toBe('undefined');
 });
 
 test('a killed helper comes back by itself', async () => {
@@ -52,50 +36,45 @@ test('a killed helper comes back by itself', async () => {
 });
 
 test('a second start brings the first window back and ends', async () => {
-  await page.evaluate('shellBridge.minimize()');
-  await page.waitForFunction('document.hidden', { polling: 50 });
-  expect(await start().ended).toBe(0);
-  await page.waitForFunction('!document.hidden', { polling: 50 });
-  expect(findProcesses(userData).filter(({ command }) => command.includes('host.mjs'))).toHaveLength(1);
+  await run.page.evaluate('shellBridge.minimize()');
+  await run.page.waitForFunction('document.hidden', { polling: 50 });
+  const second = startApplication({ userData: run.userData, services: run.peers.services });
+  expect(await second.ended).toBe(0);
+  await run.page.waitForFunction('!document.hidden', { polling: 50 });
+  expect(findProcesses(run.userData).filter(({ command }) => command.includes('host.mjs'))).toHaveLength(1);
 });
 
 test('a crashed page starts again in the same window', async () => {
-  await page.evaluate('globalThis.beforeCrash = true');
-  const crashing = page.createCDPSession().then((session) => session.send('Page.crash'));
+  await run.page.evaluate('globalThis.beforeCrash = true');
+  const crashing = run.page.createCDPSession().then((session) => session.send('Page.crash'));
   crashing.catch(() => {});
-  await vi.waitFor(() => expect(application.log()).toContain('render-process-gone:crashed'));
+  await vi.waitFor(() => expect(run.application.log()).toContain('render-process-gone:crashed'));
   // Until the page is back, asking it anything fails.
-  const isBack = () => page.evaluate('document.readyState === "complete" && !globalThis.beforeCrash');
+  const isBack = () => run.page.evaluate('document.readyState === "complete" && !globalThis.beforeCrash');
   await vi.waitFor(async () => expect(await isBack()).toBe(true));
 });
 
 test('closing the window leaves no process behind', async () => {
-  page.click('#btn-close').catch(() => {});
-  expect(await application.ended).toBe(0);
-  await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
+  run.page.click('#btn-close').catch(() => {});
+  expect(await run.application.ended).toBe(0);
+  await vi.waitFor(() => expect(findProcesses(run.userData)).toEqual([]));
 });
 
 test.each(['with its window', 'before it had a window'])(
   'nothing outlives a browser killed %s',
   async (when) => {
     if (when === 'with its window') {
-      application = start();
-      await application.page();
+      await run.launch().page();
     } else {
-      const QUORVEX_HELPER_SWITCHES = join(userData, 'switches.json');
-      await writeFile(QUORVEX_HELPER_SWITCHES, '{ "neverReady": true }');
-      application = startApplication({
-        userData,
-        services: peers.services,
-        env: { QUORVEX_HELPER_SWITCHES },
-      });
-      await vi.waitFor(() => expect(application.log()).toContain('gpu-info-update'));
+      await run.setSwitches({ neverReady: true });
+      run.launch();
+      await vi.waitFor(() => expect(run.application.log()).toContain('gpu-info-update'));
     }
-    const browser = findProcesses(userData).find(({ command }) =>
+    const browser = findProcesses(run.userData).find(({ command }) =>
       command.includes('--remote-debugging-pipe'),
     );
     process.kill(Number(browser?.pid), 'SIGKILL');
-    await application.ended;
-    await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]));
+    await run.application.ended;
+    await vi.waitFor(() => expect(findProcesses(run.userData)).toEqual([]));
   },
 );

@@ -1,22 +1,9 @@
-// Turns that `npm run look` has the helper play, for what its own agent seldom brings about.
+/** Turns played from a script, for what the helper's own agent seldom brings about. */
+import type { TurnScript } from '../../peers/helper/switches.ts';
+import { hint, say, think } from '../../test/turn-steps.ts';
+import type { FeatureLook } from '../look-feature.ts';
 
-/** @typedef {import('../peers/helper/switches.ts').TurnScript} TurnScript */
-
-/** @param {string} text */
-const say = (text) => ({ send: { type: 'agent_text', content: { text } } });
-
-/** @param {string} label @param {string} [detail] @param {string} [command] */
-const hint = (label, detail = '', command = '') => ({
-  send: { type: 'working_hint', content: { label, detail, command } },
-});
-
-/** @param {string} text */
-const think = (text) => ({
-  send: { type: 'thinking', content: { item_id: 'thought', text, completed: true } },
-});
-
-/** @param {string} path @param {string} scriptType */
-const edit = (path, scriptType) => ({
+const edit = (path: string, scriptType: string) => ({
   send: {
     type: 'script_diff',
     path,
@@ -78,8 +65,7 @@ local best = math.max(stage, Progress.get(player)) -- the stage that was reached
 
 It is all in \`${LONG_NAME}\`.`;
 
-/** @type {TurnScript[]} */
-export const LOOK_TURNS = [
+const turns: TurnScript[] = [
   {
     prompt: 'Stage 7',
     steps: [...work, hint('Editing', 'game.StarterPlayer.StarterPlayerScripts.GemBurst'), { until: 'stop' }],
@@ -93,3 +79,24 @@ export const LOOK_TURNS = [
     steps: [...work, { end: { type: 'error', error: 'Claude Code exited before it could answer.' } }],
   },
 ];
+
+export const look: FeatureLook = {
+  start: { switches: { turns } },
+  states: {
+    async turn(run) {
+      await run.ask('Stage 7 has to remember its checkpoint');
+      await run.waitForText('GemBurst');
+    },
+    /** Everything that has no end, with the finished work open. */
+    async 'long-texts'(run) {
+      await run.ask('Use the longest names that anyone has ever given to a script');
+      await run.waitForText('What changed');
+      await run.waitForTurn('over');
+      await run.page.click('.turn-work-header');
+    },
+    async error(run) {
+      await run.ask('Try something that fails');
+      await run.page.waitForSelector('.error-card');
+    },
+  },
+};

@@ -1,0 +1,198 @@
+/**
+ * The whole application with its peers and a profile of its own, for tests, pictures and timings:
+ *
+ *   const run = await startRun({ switches: { turns: [{ prompt: 'gem', steps: [say('Gems too.')] }] } });
+ *   await run.ask('a gem');
+ *   await run.waitForText('Gems too.');
+ *   await run.close();
+ */
+import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import type { HelperSwitches } from '../peers/helper/switches.ts';
+import { type PeerOptions, type RunningPeers, startPeers } from '../peers/start.ts';
+import { type Application, startApplication } from './application.ts';
+
+const READY = {
+  connected: 'globalThis.app?.wsManager.state === "open"',
+  bridge: 'typeof shellBridge === "object"',
+} as const;
+
+export interface RunOptions extends Omit<PeerOptions, 'userData'> {
+  switches?: HelperSwitches;
+  /** False starts without an account key. */
+  signedIn?: boolean;
+  /** What a start or reload waits for: the helper's socket unless given, or only the page's bridge. */
+  until?: keyof typeof READY;
+  env?: Record<string, string>;
+  /** Fills the profile or gives the peers their faults before the first start. */
+  prepare?(run: AppRun): unknown;
+}
+
+export class AppRun {
+  /** Added to the environment of every later start. */
+  readonly env: Record<string, string>;
+  private started: Application | null = null;
+  private shown: Page | null = null;
+
+  constructor(
+    readonly userData: string,
+    readonly peers: RunningPeers,
+    private readonly options: RunOptions,
+  ) {
+    this.env = {
+      QUORVEX_HELPER_SWITCHES: this.switchFile,
+      QUORVEX_DEV_ACCOUNT_KEY: options.signedIn === false ? '' : peers.accountKey,
+      ...options.env,
+    };
+  }
+
+  private get switchFile(): string {
+    return join(this.userData, 'switches.json');
+  }
+
+  get application(): Application {
+    if (!this.started) throw new Error('The application has not been started');
+    return this.started;
+  }
+
+  /** Another one after each start. */
+  get page(): Page {
+    if (!this.shown) throw new Error('The application has no window');
+    return this.shown;
+  }
+
+  /** Replaces all switches; a running helper follows at once, and never reads half a file. */
+  async setSwitches(switches: HelperSwitches): Promise<void> {
+    await writeFile(`${this.switchFile}.new`, JSON.stringify(switches));
+    await rename(`${this.switchFile}.new`, this.switchFile);
+  }
+
+  /** Starts the host and waits for nothing. */
+  launch(): Application {
+    this.shown = null;
+    this.started = startApplication({
+      userData: this.userData,
+      services: this.peers.services,
+      env: this.env,
+    });
+    return this.started;
+  }
+
+  async start(): Promise<void> {
+    this.shown = await this.launch().page();
+    await this.waitUntilReady();
+  }
+
+  async reload(): Promise<void> {
+    await this.page.reload();
+    await this.waitUntilReady();
+  }
+
+  private async waitUntilReady(): Promise<void> {
+    await this.page.waitForFunction(READY[this.options.until ?? 'connected']);
+  }
+
+  /** Closes the window as a user does, or ends a host whose page can't. Profile and peers stay. */
+  async quit(): Promise<void> {
+    if (!this.started) return;
+    const { host, ended } = this.started;
+    const terminate = () => host.kill('SIGTERM');
+    // The timer lets the page answer before it goes.
+    if (this.shown) this.shown.evaluate('void setTimeout(shellBridge.close)').catch(terminate);
+    else terminate();
+    this.shown = null;
+    await ended;
+  }
+
+  async restart(): Promise<void> {
+    await this.quit();
+    await this.start();
+  }
+
+  /** Ends everything and removes the profile. */
+  async close(): Promise<void> {
+    try {
+      await this.quit();
+    } finally {
+      await this.peers.close();
+      await rm(this.userData, { recursive: true, force: true, maxRetries: 5 });
+    }
+  }
+
+  /** Clicks once nothing covers the element: the sidebar, for one, is back only a frame after the settings close. */
+  async click(selector: string): Promise<void> {
+    await this.page.waitForFunction(
+      (wanted) => {
+        const element = document.querySelector(wanted);
+        if (!element) return false;
+        element.scrollIntoView({ block: 'nearest' });
+        const { x, y, width, height } = element.getBoundingClientRect();
+        return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+      },
+      {},
+      selector,
+    );
+    await this.page.click(selector);
+  }
+
+  newChat(): Promise<void> {
+    return this.click('#btn-new-chat');
+  }
+
+  /** Enters a prompt in the open chat. */
+  async send(prompt: string, key: 'Enter' | 'Alt+Enter' = 'Enter'): Promise<void> {
+    const { keyboard } = this.page;
+    await this.page.type('#input-message', prompt);
+    if (key === 'Alt+Enter') await keyboard.down('Alt');
+    await keyboard.press('Enter');
+    if (key === 'Alt+Enter') await keyboard.up('Alt');
+  }
+
+  /** Enters a prompt in a new chat. */
+  async ask(prompt: string): Promise<void> {
+    await this.newChat();
+    await this.send(prompt);
+  }
+
+  async waitForText(text: string, selector = '#messages'): Promise<void> {
+    await this.page.waitForFunction(
+      // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts
+      (wanted, within) => document.querySelector<HTMLElement>(within)?.innerText.includes(wanted),
+      {},
+      text,
+      selector,
+    );
+  }
+
+  /** Until the open chat runs a turn, or runs none. The latter is also true just before a turn begins. */
+  async waitForTurn(state: 'running' | 'over'): Promise<void> {
+    const title = state === 'running' ? 'Stop generation (Esc)' : 'Send message';
+    await this.page.waitForSelector(`#btn-send[title="${title}"]`);
+  }
+}
+
+/** Profile and peers, with the application not yet started. */
+export async function prepareRun(options: RunOptions = {}): Promise<AppRun> {
+  const userData = await mkdtemp(join(tmpdir(), 'quorvex-run-'));
+  const run = new AppRun(userData, await startPeers({ ...options, userData }), options);
+  await run.setSwitches(options.switches ?? {});
+  await closeOnFailure(run, async () => options.prepare?.(run));
+  return run;
+}
+
+export async function startRun(options: RunOptions = {}): Promise<AppRun> {
+  const run = await prepareRun(options);
+  await closeOnFailure(run, () => run.start());
+  return run;
+}
+
+async function closeOnFailure(run: AppRun, step: () => Promise<unknown>): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    await run.close();
+    throw error;
+  }
+}
