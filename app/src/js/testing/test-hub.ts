@@ -16,7 +16,7 @@ import { forwarders } from '../hub/forwarders.ts';
 import { hubOperations } from '../hub/operations.ts';
 import { HubState } from '../hub/state.ts';
 import type { OutboundFrame } from '../protocol/frames.ts';
-import { normalizeLocalPreviewSrc } from '../ui/local-image-source.ts';
+import { toImageSource } from '../ui/local-image-source.ts';
 
 export interface TestHubExtras {
   /** What went to the helper. */
@@ -191,7 +191,9 @@ function createAnswers(hub: TestHub): Answers {
       restoreLocalFile: unanswered,
     },
     dragDrop: {},
-    imagePreview: { normalizeLocalPreviewSrc },
+    imagePreview: {
+      normalizeLocalPreviewSrc: (source) => toImageSource(source, hub.getLocalServerBaseUrl()),
+    },
     messageEditor: {},
     messageHandler: {
       hasPendingClaudeMissingSessionRetry: unanswered,
