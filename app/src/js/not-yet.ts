@@ -136,6 +136,22 @@ export class SetupFlow implements SetupFlowApi {
   setSelectedProvider(provider: string): ProviderId {
     return this.hub.normalizeModelProvider(provider);
   }
+  async reinstallClaudeCliViaHelper(): Promise<SetupResult> {
+    return this.postHelperSetup('/setup/reinstall-claude');
+  }
+  formatClaudeReinstallProgress(): string {
+    return '';
+  }
+  getCodexBrowserLoginStatus(): Promise<SetupResult | null> {
+    return this.getHelperSetup('/setup/codex-login/status').catch(() => null);
+  }
+  async showAdvancedInputSetup(): Promise<void> {}
+  isAdvancedInputCompleted(): boolean {
+    return true;
+  }
+  async getAdvancedInputConnectionStatus(): Promise<boolean> {
+    return true;
+  }
   showInstallScreen(): void {}
   showAuthOptions(): void {}
   async openProviderLogin(): Promise<void> {}

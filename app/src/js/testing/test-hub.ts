@@ -169,6 +169,11 @@ function createAnswers(hub: TestHub): Answers {
     setupFlow: {
       installCodexCliViaShellOrHelper: unanswered,
       getCodexCliBackgroundInstallPromise: () => null,
+      reinstallClaudeCliViaHelper: unanswered,
+      formatClaudeReinstallProgress: unanswered,
+      getCodexBrowserLoginStatus: unanswered,
+      isAdvancedInputCompleted: () => true,
+      getAdvancedInputConnectionStatus: async () => true,
       setSelectedProvider: unanswered,
       checkClaudeInstallation: unanswered,
       getProviderStatus: unanswered,

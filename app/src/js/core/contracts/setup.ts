@@ -25,6 +25,18 @@ export interface UpdateStatus {
   timeoutMs: number;
 }
 
+/** The helper's newest word on a reinstall of Claude Code. Any field may be missing. */
+export interface ClaudeReinstallProgress {
+  /** Whole seconds since the reinstall began. */
+  elapsedSeconds?: number;
+  [field: string]: unknown;
+}
+
+export interface ClaudeReinstallOptions {
+  /** Called at once, at every event of the helper and every second. */
+  onProgress?: (progress: ClaudeReinstallProgress) => void;
+}
+
 export interface SetupFlowApi {
   /** Decides which setup screen covers the main view; never waits for the user. */
   checkClaudeInstallation(showProgress?: boolean): Promise<unknown>;
@@ -37,6 +49,11 @@ export interface SetupFlowApi {
   }): Promise<SetupResult>;
   installCodexCliViaShellOrHelper(): Promise<SetupResult>;
   getCodexCliBackgroundInstallPromise(): Promise<SetupResult> | null;
+  /** Never rejects. */
+  reinstallClaudeCliViaHelper(options?: ClaudeReinstallOptions): Promise<SetupResult>;
+  formatClaudeReinstallProgress(progress: ClaudeReinstallProgress): string;
+  /** The helper's Codex sign-in, with `running` while it waits for the user. Null when the helper is out of reach. */
+  getCodexBrowserLoginStatus(): Promise<SetupResult | null>;
   setSelectedProvider(provider: string): ProviderId;
   showInstallScreen(provider?: ProviderId): void;
   showAuthOptions(provider?: ProviderId): void;
@@ -47,6 +64,10 @@ export interface SetupFlowApi {
   saveSetupApiKey(): void;
   installPlugin(): Promise<void>;
   confirmPluginAlreadyInstalled(): Promise<void>;
+  showAdvancedInputSetup(): Promise<void>;
+  isAdvancedInputCompleted(): boolean;
+  /** Whether the helper has heard from Roblox Studio. Rejects when the helper can't tell. */
+  getAdvancedInputConnectionStatus(): Promise<boolean>;
   completeAdvancedInputSetup(): Promise<void>;
   skipAdvancedInputSetup(): void;
   showWelcome(): void;
