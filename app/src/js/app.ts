@@ -232,8 +232,6 @@ export class QuorvexApp extends HubState implements HubManagers {
     await atMost(this.refreshModelOptions(), MODEL_OPTIONS_WAIT_MS);
     this.refreshReasoningOptions();
     this.renderComposerContextUsage();
-    const autoPlaytestBox = findById(notYet.AUTO_PLAYTEST_CHECKBOX);
-    if (autoPlaytestBox instanceof HTMLInputElement) autoPlaytestBox.checked = this.autoPlaytest;
     this.syncComposerFooterControls();
     this.sidebar.applySidebarState();
     this.skillsManager.start();

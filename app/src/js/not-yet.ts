@@ -252,6 +252,8 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
   syncComposerDropdowns(): void {}
   syncComposerDropdown(): void {}
   closeComposerDropdowns(): void {}
+  openComposerDropdown(): void {}
+  focusComposerDropdownItem(): void {}
 
   /** The user's own switch. The account service hears of it last, and until then its older value doesn't count. */
   setUseQuorvexCredits(enabled: boolean): void {
@@ -288,16 +290,16 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
   }
 }
 
-export const FAST_INFO_TIP = awaited('codex-fast-info-tip');
-export const FAST_INFO_TOGGLE = awaited('codex-fast-info-toggle');
-export const AUTO_PLAYTEST_CHECKBOX = awaited('auto-playtest-checkbox');
-export const CREDIT_PRIORITY_SELECT = awaited('quorvex-credit-priority-select');
-export const FAST_MODE_CONTROL = awaited('composer-fast-mode-control');
-export const CREDITS_FAST_CONTROL = awaited('composer-credits-fast-control');
-
 // ---- slash commands
 
 import type { SlashCommandManagerApi } from './core/contracts/composer.ts';
+
+/** The "+" only shows and hides its panel, which has no keys yet. */
+export function wireExtrasPanel(): void {
+  findById('composer-extras-trigger')?.addEventListener('click', () => {
+    findById('composer-extras-panel')?.toggleAttribute('hidden');
+  });
+}
 
 export class SlashCommandManager implements SlashCommandManagerApi {
   handleKeyDown(): boolean {

@@ -4,6 +4,7 @@ import { shellBridge } from '../core/platform.ts';
 import type { ProviderId } from '../core/records.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
 import * as notYet from '../not-yet.ts';
+import { MANAGED, readManagedAmountOfAccount } from '../settings/balance.ts';
 import { byId, el, findById, fromMarkup } from '../ui/dom.ts';
 import { getProviderMarkSvg } from '../ui/provider-marks.ts';
 import { ADD_MORE_MODELS, keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
@@ -123,6 +124,12 @@ export class ComposerFooter implements ComposerFooterApi {
     this.syncAutoPlaytest();
     this.hub.syncComposerDropdowns();
     this.hub.maybeSendDiscordPresence();
+  }
+
+  getManagedCreditsRemaining(): number | null {
+    const { accountCreditsBalance: shown, latestManagedAiCreditsBalance: latest } = this.hub;
+    if (shown?.type === MANAGED) return shown.remaining;
+    return latest?.remaining ?? readManagedAmountOfAccount(this.hub.latestAccountBalancePayload);
   }
 
   private fillModelSelect(

@@ -145,6 +145,32 @@ export const ELEMENT_IDS = Object.freeze([
   // rojo
 
   // picker
+  'composer-model-trigger',
+  'composer-model-menu',
+  'composer-model-label',
+  'composer-model-fast-badge',
+  'composer-model-effort',
+  'composer-reasoning-label',
+  'composer-extras-trigger',
+  'composer-extras-panel',
+  'composer-fast-mode-control',
+  'composer-fast-mode-secondary',
+  'composer-fast-mode-separator',
+  'composer-credits-fast',
+  'composer-credits-fast-control',
+  'composer-credits-fast-separator',
+  'composer-credits-fast-secondary',
+  'composer-credits-fast-tip-title',
+  'composer-credits-fast-tip-cost',
+  'composer-credits-fast-tip-note',
+  'composer-credit-priority-control',
+  'composer-credit-priority-label',
+  'composer-credit-priority-separator',
+  'quorvex-credit-priority-select',
+  'codex-playtest-subagent-selected-label',
+  'slash-command-menu',
+  'plan-mode-pill-slot',
+  'plan-mode-composer-slot',
 
   // announcements
 

@@ -8,7 +8,6 @@ import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import * as catalog from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { MANAGED_TURN_COST } from '../models/turn-cost-meta.ts';
-import * as notYet from '../not-yet.ts';
 import { formatMessage } from '../timeline/message-formatter.ts';
 import { findById } from '../ui/dom.ts';
 import { autoResizeTextarea } from '../ui/utils.ts';
@@ -139,10 +138,6 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   setQuorvexCreditsFastMode(enabled) {
     this.quorvexCreditsFastMode = enabled;
     this.syncComposerFooterControls();
-  },
-  hideCodexFastInfoTip() {
-    findById(notYet.FAST_INFO_TIP)?.classList.add('hidden');
-    findById(notYet.FAST_INFO_TOGGLE)?.setAttribute('aria-expanded', 'false');
   },
   normalizeQuorvexCreditsRoutePriority: catalog.normalizeQuorvexCreditsRoutePriority,
   getQuorvexCreditsRoutePriority() {

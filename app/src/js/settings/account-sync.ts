@@ -6,8 +6,6 @@ import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
 import { KEYS, set } from '../core/storage.ts';
-import * as notYet from '../not-yet.ts';
-import { findById } from '../ui/dom.ts';
 import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount, setRoute } from './account-balance.ts';
 import { getAccountPayloadManagedMode, MANAGED } from './balance.ts';
 import { LatestValueWriter } from './latest-value-writer.ts';
@@ -81,8 +79,6 @@ export class AccountSync {
     }
     hub.autoPlaytest = value;
     set(KEYS.autoPlaytest, value);
-    const checkbox = findById(notYet.AUTO_PLAYTEST_CHECKBOX, HTMLInputElement);
-    if (checkbox) checkbox.checked = value;
     hub.syncComposerFooterControls();
     console.log(`Applied autoPlaytest from ${source}:`, value);
   }

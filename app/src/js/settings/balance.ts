@@ -99,6 +99,14 @@ export function readManagedAmount(payload: unknown): number | null {
   return isRecord(payload) ? firstNumber(payload.credits_remaining, payload.remaining) : null;
 }
 
+/** The managed route's amount in an account payload of the edge, on whichever route. */
+export function readManagedAmountOfAccount(payload: unknown): number | null {
+  if (!isRecord(payload)) return null;
+  const { managed_ai_credits: managed, account_credits: account } = payload;
+  if (isRecord(managed)) return readManagedAmount(managed);
+  return isRecord(account) && account.balance_type === MANAGED ? readManagedAmount(account) : null;
+}
+
 export function readCharge(cost: unknown): number {
   return Math.max(0, firstNumber(cost) ?? 0);
 }

@@ -162,6 +162,7 @@ function createAnswers(hub: TestHub): Answers {
     },
     composerFooter: {
       getModelAuthMap: unanswered,
+      getManagedCreditsRemaining: () => null,
       getComposerModelDisplayLabel: (model) => model ?? '',
       refreshModelOptions: async () => {},
     },

@@ -19,6 +19,7 @@ export function wireComposer(hub: Hub): void {
   });
   findById('input-image-file')?.addEventListener('change', (event) => hub.handleComposerFileSelection(event));
   hub.initComposerDropdowns();
+  notYet.wireExtrasPanel();
   wireSelects(hub);
   wireToggles(hub);
 }
@@ -82,7 +83,7 @@ function wireSelects(hub: Hub): void {
     select.value = hub.getReasoningLevelForModel(model);
     hub.syncComposerFooterControls();
   });
-  onChoice(notYet.CREDIT_PRIORITY_SELECT, (select) => hub.setQuorvexCreditsRoutePriority(select.value));
+  onChoice('quorvex-credit-priority-select', (select) => hub.setQuorvexCreditsRoutePriority(select.value));
 }
 
 const currentModel = (hub: Hub): string =>
@@ -116,11 +117,11 @@ function wireToggles(hub: Hub): void {
     });
   }
 
-  onToggle(notYet.FAST_MODE_CONTROL, () => {
+  onToggle('composer-fast-mode-control', () => {
     const model = currentModel(hub);
     if (hub.supportsFastModeForModel(model)) hub.setCodexFastMode(!hub.shouldUseFastModeForModel(model));
   });
-  onToggle(notYet.CREDITS_FAST_CONTROL, () => {
+  onToggle('composer-credits-fast-control', () => {
     const model = currentModel(hub);
     if (!hub.supportsQuorvexCreditsFastModeForModel(model)) return;
     hub.setQuorvexCreditsFastMode(!hub.shouldUseQuorvexCreditsFastModeForModel(model));
@@ -128,7 +129,7 @@ function wireToggles(hub: Hub): void {
   onToggle('composer-auto-playtest-control', () => hub.toggleAutoPlaytest());
 
   // Without the focus its cost popover hides.
-  const creditsFastMode = findById(notYet.CREDITS_FAST_CONTROL);
+  const creditsFastMode = findById('composer-credits-fast-control');
   creditsFastMode?.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') creditsFastMode.blur();
   });

@@ -6,8 +6,6 @@ import { getRaw, KEYS, reasoningLevelKey, set } from '../../core/storage.ts';
 import * as catalog from '../../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../../models/release-availability.ts';
 import { MANAGED_TURN_COST, OWN_TURN_COST } from '../../models/turn-cost-meta.ts';
-import * as notYet from '../../not-yet.ts';
-import { findById } from '../../ui/dom.ts';
 
 const MANAGED = { useQuorvexCredits: true };
 
@@ -145,9 +143,11 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
     const priority = catalog.normalizeQuorvexCreditsRoutePriority(value);
     this.quorvexCreditsRoutePriority = priority;
     set(KEYS.creditsRoutePriority, priority);
-    const select = findById(notYet.CREDIT_PRIORITY_SELECT);
-    if (select instanceof HTMLSelectElement) select.value = priority;
     this.syncComposerFooterControls();
+  },
+  getQuorvexCreditsModelBadgeMeta(model) {
+    if (this.isRecommendedQuorvexCreditsModel(model)) return { kind: 'recommended', label: 'Recommended' };
+    return this.isLowQualityQuorvexCreditsModel(model) ? { kind: 'low-quality', label: 'Low quality' } : null;
   },
   getTurnActionCostMeta() {
     return this.isUseQuorvexCreditsEnabled() ? MANAGED_TURN_COST : OWN_TURN_COST;

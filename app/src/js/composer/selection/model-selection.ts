@@ -4,7 +4,6 @@ import type { ModelSelection } from '../../core/records.ts';
 import { KEYS, reasoningLevelKey, set } from '../../core/storage.ts';
 import * as catalog from '../../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../../models/release-availability.ts';
-import * as notYet from '../../not-yet.ts';
 import { findById } from '../../ui/dom.ts';
 
 const TRACED_MODEL_SELECTION_KEYS = ['model', 'provider', 'useQuorvexCredits'] as const;
@@ -228,12 +227,5 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
     set(KEYS.codexPlaytestSubagentModel, preference);
     const select = findById('codex-playtest-subagent-select');
     if (select instanceof HTMLSelectElement) select.value = preference;
-  },
-  toggleCodexFastInfoTip() {
-    const tip = findById(notYet.FAST_INFO_TIP);
-    const button = findById(notYet.FAST_INFO_TOGGLE);
-    if (!tip || !button) return;
-    const hidden = tip.classList.toggle('hidden');
-    button.setAttribute('aria-expanded', String(!hidden));
   },
 };

@@ -19,6 +19,11 @@ export interface ModelCatalogEntry {
   supportsFastMode: boolean;
 }
 
+export interface ModelBadge {
+  kind: 'recommended' | 'low-quality';
+  label: string;
+}
+
 export interface RouteOption {
   /** Which route's rules count; without it the route in force. */
   useQuorvexCredits?: boolean;
@@ -28,9 +33,12 @@ export interface ComposerDropdownsApi {
   initComposerDropdowns(): void;
   syncComposerDropdowns(): void;
   syncComposerDropdown(controlId: string): void;
+  openComposerDropdown(controlId: string): void;
+  /** Moves the focus into an open dropdown, which then takes the keys. */
+  focusComposerDropdownItem(controlId: string): void;
   closeComposerDropdowns(exceptControlId?: string | null): void;
   setUseQuorvexCredits(enabled: boolean): void;
-  /** Whether it changed anything. */
+  /** False when the user's own choice stays. */
   applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean;
   setAutoPlaytest(value: boolean): void;
   toggleAutoPlaytest(): void;
@@ -47,6 +55,8 @@ export interface ComposerFooterApi {
   refreshReasoningOptions(): void;
   syncComposerFooterControls(): void;
   getComposerModelDisplayLabel(model?: string): string;
+  /** Null while nobody has told the amount. */
+  getManagedCreditsRemaining(): number | null;
 }
 
 export interface SlashCommandManagerApi {
@@ -91,7 +101,6 @@ export interface ModelSelectionOperations {
   getCodexPlaytestSubagentModelOptions(): { value: string; label: string }[];
   getEffectiveCodexPlaytestSubagentModelPreference(): string;
   setCodexPlaytestSubagentModelPreference(value: string): void;
-  toggleCodexFastInfoTip(): void;
 }
 
 /** What the managed route offers, and how selections and chats come onto it. */
@@ -109,6 +118,8 @@ export interface ManagedRouteOperations {
   applyPendingQuorvexCreditsDefaultMigration(): boolean;
   migrateLegacyQuorvexCreditsChat(chat: Chat): ChatModelMigration | null;
   setQuorvexCreditsRoutePriority(value: RoutePriority | string): void;
+  /** Always null on the own subscription. */
+  getQuorvexCreditsModelBadgeMeta(model: string): ModelBadge | null;
   /** The cost record of a new turn on the route in force; what a chat's own turn stored is `getStoredTurnActionCostMeta`. */
   getTurnActionCostMeta(): TurnCostMeta;
 }

@@ -9,7 +9,7 @@ import type { DiffPreviewApi, MessageRendererApi, StatusManagerApi } from './tim
 
 export interface HubForwarders
   extends ComposerFooterApi,
-    ComposerDropdownsApi,
+    Omit<ComposerDropdownsApi, 'openComposerDropdown' | 'focusComposerDropdownItem'>,
     ModalsApi,
     ImagePreviewApi,
     Pick<SidebarApi, 'updateChatFloatingComposerClearance' | 'navigateChat' | 'toggleSidebar'>,

@@ -146,7 +146,6 @@ export interface HubOperations {
   shouldUseQuorvexCreditsFastModeForModel(model?: string): boolean;
   getQuorvexCreditsFastModeCostMultiplier(): number;
   setQuorvexCreditsFastMode(enabled: boolean): void;
-  hideCodexFastInfoTip(): void;
   normalizeQuorvexCreditsRoutePriority(value: unknown): RoutePriority;
   getQuorvexCreditsRoutePriority(): RoutePriority;
   isLowQualityQuorvexCreditsModel(modelValue: string): boolean;
