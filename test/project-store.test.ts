@@ -182,6 +182,23 @@ test('a helper that is slow at start never costs the list of chats', async () =>
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
 });
 
+test('chats that the tree has merely lost keep their files and come back', async () => {
+  const page = await store('chat-1', 'chat-2');
+  const project = { id: 'p', name: 'P', expanded: true, createdAt: 1, workingDir: null };
+  page.projects.push({ ...project, chats: [testChat('chat-3')] });
+  await page.save();
+  page.store.removeChat('chat-2');
+  page.hub.projects = [{ ...project, id: 'new', chats: [] }];
+  expect(await page.save()).toBe(false);
+  await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-1', 'chat-3']));
+  expect(await page.save()).toBe(true);
+
+  const again = await openPage();
+  expect(again.projects.map(({ id }) => id)).toEqual(['default', 'p', 'new']);
+  for (const id of ['chat-1', 'chat-3']) expect((await again.chat(id)).timeline).toHaveLength(1);
+  await expect(read(chatFile('chat-2'))).rejects.toThrow('ENOENT');
+});
+
 test('a manifest that someone else has written is read and merged; deleted chats stay deleted', async () => {
   const page = await store('chat-1', 'chat-2');
   const other = await openPage();

@@ -30,7 +30,6 @@ export class StorePage {
     this.hub = createTestHub({ chats: [] });
     // As start-up finds them.
     this.store.set('projects', []);
-    this.hub._projects = [];
     this.hub.updateProjectDirDisplay = () => {};
     this.hub.scheduleActiveChatRestore = () => {};
     this.hub.secrets = {
@@ -45,7 +44,7 @@ export class StorePage {
   static async open(options: StorePageOptions): Promise<StorePage> {
     const page = new StorePage(options);
     await page.manager.loadWithSync();
-    page.store.setProjects(page.hub._projects);
+    page.manager.seedStore();
     return page;
   }
 

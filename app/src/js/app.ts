@@ -207,6 +207,9 @@ export class QuorvexApp extends HubState implements HubManagers {
     await this.setupFlow.checkClaudeInstallation();
 
     this.wsUrl = await bridge.getWsUrl();
+    // From here on the user can make a project and a chat, which must show and keep its draft beside the stored ones.
+    this.subscribeToStore();
+    this.loadPromptStash();
     this.bindEvents();
     this.sidebar.bindSidebarAutoCollapse();
     this.taskNotificationManager.bindWindowState();
@@ -218,10 +221,10 @@ export class QuorvexApp extends HubState implements HubManagers {
 
     await storedTree;
     await this.loadDurableCustomPrompt();
-    this.store.setProjects(this._projects);
-    this.subscribeToStore();
+    this.projectManager.syncManager.seedStore();
+    // Now that the chats are there, the drafts of those that are gone go too.
+    if (this.promptStashDirtyFlag) this.savePromptStash();
     this.loadPromptStash();
-    this.projectManager.renderList();
     createEarlyChat();
     this.scheduleActiveChatRestore();
     this.showActiveProjectFolder();

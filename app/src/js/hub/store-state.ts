@@ -35,7 +35,6 @@ export abstract class HubStoreState implements StoreBackedState {
     return this.store.get('projects');
   }
   set projects(projects: Project[]) {
-    this._projects = projects;
     this.store.setProjects(projects);
   }
 

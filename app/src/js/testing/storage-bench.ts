@@ -20,10 +20,16 @@ function openStore(): DurableStore {
     delete: answer,
     sweep: answer,
   };
-  return new DurableStore(new StorageClient(helper, {}, PATHS), {}, PATHS, {
-    selection: () => ({ provider: 'claude', model: '' }),
-    markDirty() {},
-  });
+  return new DurableStore(
+    new StorageClient(helper, {}, PATHS),
+    {},
+    PATHS,
+    {
+      selection: () => ({ provider: 'claude', model: '' }),
+      markDirty() {},
+    },
+    () => false,
+  );
 }
 
 /** The longest time in which the page had no turn. */

@@ -54,6 +54,8 @@ export class DragDrop implements DragDropApi {
 
   async handleDroppedFolder(folder: string): Promise<void> {
     const { hub } = this;
+    // One of the stored projects may have this folder.
+    await hub.projectManager.syncManager.whenSeeded();
     const isOfFolder = ({ workingDir }: Project) =>
       Boolean(workingDir) && comparable(workingDir ?? '') === comparable(folder);
     const project = hub.projects.find(isOfFolder);

@@ -4,7 +4,7 @@ import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { writeStorageSnapshot } from './flush.ts';
 import { encodeJson } from './json-writer.ts';
-import { EMPTY_STORE, type KnownStore, storeOfTree } from './known-store.ts';
+import { EMPTY_STORE, type IsRemoved, type KnownStore, storeOfTree } from './known-store.ts';
 import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
 import { fillChat, type LoadedChat } from './load-chat.ts';
 import { type LoadedTree, loadFromStorage } from './load-tree.ts';
@@ -35,6 +35,7 @@ export class DurableStore {
     private readonly files: HostFiles,
     private readonly paths: StorePaths,
     private readonly context: TreeContext,
+    private readonly isRemoved: IsRemoved,
   ) {}
 
   /** Reads the stored tree, however long the helper keeps the page waiting. */
@@ -49,7 +50,8 @@ export class DurableStore {
 
   /** The page's projects together with the stored ones. */
   adopt(tree: LoadedTree, current: readonly Project[]): Project[] {
-    const projects = mergeStoredTree(current, tree.projects, this.known, this.paths);
+    const projects = mergeStoredTree(current, tree.projects, this.known, this.isRemoved);
+    this.forgetUnlistedChats(projects);
     if (tree.source === 'store') {
       const stored = storeOfTree(tree.projects, this.paths);
       this.known = {
@@ -66,6 +68,15 @@ export class DurableStore {
     return projects;
   }
 
+  /** No list has them any more, so nothing brings them back. Their files stay. */
+  private forgetUnlistedChats(projects: readonly Project[]): void {
+    const listed = storeOfTree(projects, this.paths).chats;
+    const chats = [...this.known.chats].filter(
+      ([path, { target }]) => listed.has(path) || this.isRemoved(target.chat_id),
+    );
+    this.known = { ...this.known, chats: new Map(chats) };
+  }
+
   /** True once everything is in the store. */
   async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<boolean> {
     const { treeIsKnown } = this;
@@ -75,6 +86,7 @@ export class DurableStore {
       everything: this.storageRecoveryPending,
       mayDelete: !this.storageRecoveryPending,
       known: this.known,
+      isRemoved: this.isRemoved,
       mayReplaceManifest: async () => treeIsKnown && this.quarantineCorruptManifest(),
     });
     this.known = result.known;

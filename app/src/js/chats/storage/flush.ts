@@ -2,11 +2,11 @@
 import type { Chat, Project } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { encodeJson } from './json-writer.ts';
-import type { KnownChat, KnownStore } from './known-store.ts';
+import type { IsRemoved, KnownChat, KnownStore } from './known-store.ts';
 import { serializeManifest } from './project-tree.ts';
 import { computeChatFingerprint, serializeChatForStorage } from './serialize-chat.ts';
 import type { StorageClient } from './storage-client.ts';
-import type { StorageTarget, StorePaths } from './store-paths.ts';
+import type { ChatTarget, StorePaths } from './store-paths.ts';
 import { WorkSlices } from './work-slices.ts';
 
 export interface FlushRequest {
@@ -17,6 +17,7 @@ export interface FlushRequest {
   /** False while a damaged store hasn't been written anew: a file may be all that is left of a chat. */
   mayDelete: boolean;
   known: KnownStore;
+  isRemoved: IsRemoved;
   /** Runs before the manifest is replaced; false keeps the stored one. */
   mayReplaceManifest: () => Promise<boolean>;
 }
@@ -24,14 +25,14 @@ export interface FlushRequest {
 export interface FlushResult {
   known: KnownStore;
   committed: boolean;
-  /** Someone else wrote the manifest since this page knew it. */
+  /** The stored manifest holds more than the page's tree: someone else wrote it, or the tree has lost chats. */
   manifestIsStale: boolean;
   lastFlushLargestChatChars: number;
 }
 
 interface Entry {
   path: string;
-  target: StorageTarget;
+  target: ChatTarget;
   chat: Chat;
 }
 
@@ -53,6 +54,11 @@ export async function writeStorageSnapshot(
       }),
     ),
   );
+
+  const listed = new Set(entries.map(({ path }) => path));
+  const stale = [...known.chats].filter(([path]) => !listed.has(path));
+  const hasLostChats = stale.some(([, { target }]) => !request.isRemoved(target.chat_id));
+  if (hasLostChats) console.error('[STORAGE] The tree lacks chats that nobody has removed');
 
   const chats = new Map<string, KnownChat>();
   let failures = 0;
@@ -85,11 +91,11 @@ export async function writeStorageSnapshot(
     }
   }
 
-  const stale = [...known.chats].filter(([path]) => !chats.has(path));
-  if (manifest !== known.manifest) {
-    const written = (await request.mayReplaceManifest())
-      ? await client.commitWithRecovery({ kind: 'manifest' }, encodeJson(manifest))
-      : null;
+  if (manifest !== known.manifest || hasLostChats) {
+    const written =
+      !hasLostChats && (await request.mayReplaceManifest())
+        ? await client.commitWithRecovery({ kind: 'manifest' }, encodeJson(manifest))
+        : null;
     if (!written?.success) {
       if (written) console.error('[STORAGE] Manifest write failed:', written.error);
       else console.warn('[STORAGE] The stored manifest stays as it is for now');
@@ -103,7 +109,7 @@ export async function writeStorageSnapshot(
           manifest: null,
         },
         committed: false,
-        manifestIsStale: written?.code === 'STORAGE_STALE_REVISION',
+        manifestIsStale: hasLostChats || written?.code === 'STORAGE_STALE_REVISION',
       };
     }
   }

@@ -1,8 +1,8 @@
 import type { Project } from '../../core/records.ts';
-import type { StorageTarget, StorePaths } from './store-paths.ts';
+import type { ChatTarget, StorePaths } from './store-paths.ts';
 
 export interface KnownChat {
-  target: StorageTarget;
+  target: ChatTarget;
   /** Of the text last committed, and of the chat as it was then. Absent while it isn't sure what the file holds. */
   hash?: string;
   fingerprint?: string;
@@ -11,11 +11,14 @@ export interface KnownChat {
 /** What the store holds, as far as this page has read or written it. What is missing in it is news to the page. */
 export interface KnownStore {
   projectIds: ReadonlySet<string>;
-  /** By the path of its file. A chat that is here and no longer in the tree was deleted by the user. */
+  /** By the path of its file. */
   chats: ReadonlyMap<string, KnownChat>;
   /** Null makes the next save commit the manifest whatever it holds. */
   manifest: string | null;
 }
+
+/** Whether a chat was removed on purpose. That the tree lacks it says nothing. */
+export type IsRemoved = (chatId: string) => boolean;
 
 export const EMPTY_STORE: KnownStore = { projectIds: new Set(), chats: new Map(), manifest: null };
 

@@ -30,6 +30,12 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   /** Null without a host that keeps files: local storage is all there is then. */
   private durable: DurableStore | null = null;
+  /** Before that, the store holds at most what the user has made during start-up, and nothing is saved. */
+  private treeIsInStore = false;
+  private announceSeeded = () => {};
+  private readonly seeded = new Promise<void>((resolve) => {
+    this.announceSeeded = resolve;
+  });
   private locallyDirtyChatIds = new Set<string>();
   private opening: Promise<void> | null = null;
   private readonly saves: SaveQueue;
@@ -37,15 +43,14 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   constructor(private readonly hub: Hub) {
     this.saves = new SaveQueue({
       lastFlushLargestChatChars: () => this.durable?.lastFlushLargestChatChars ?? 0,
-      // The tree always has its built-in project; without it, start-up hasn't put the loaded tree in place.
-      isReady: () => hub.projects.length > 0,
+      isReady: () => this.treeIsInStore,
       flush: () => this.flush(),
       onChange: () => hub.messageRenderer.renderStorageSaveStatus(),
     });
   }
 
   get treeIsKnown(): boolean {
-    return this.durable?.treeIsKnown ?? true;
+    return this.treeIsInStore && (this.durable?.treeIsKnown ?? true);
   }
 
   get localSaveFailureCount(): number {
@@ -67,7 +72,8 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     }
     const paths = new StorePaths(userData);
     const client = new StorageClient(createHelperStorageAdapter({ bridge }), bridge, paths);
-    this.durable = new DurableStore(client, bridge, paths, this.treeContext());
+    const isRemoved = (chatId: string) => this.hub.store.chatLifetime(chatId).aborted;
+    this.durable = new DurableStore(client, bridge, paths, this.treeContext(), isRemoved);
     console.log('[STORAGE] Using split filesystem storage:', paths.manifest);
   }
 
@@ -83,6 +89,19 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     }
   }
 
+  seedStore(): void {
+    const { hub } = this;
+    const madeMeanwhile = hub.projects;
+    this.treeIsInStore = true;
+    hub.projects = [...hub._projects, ...madeMeanwhile];
+    hub._projects = [];
+    this.announceSeeded();
+  }
+
+  whenSeeded(): Promise<void> {
+    return this.seeded;
+  }
+
   /** Brings the stored tree into the page's: at start, and when someone else has written it since. */
   private openTree(durable: DurableStore): Promise<void> {
     this.opening ??= this.readAndAdoptTree(durable)
@@ -96,12 +115,12 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   private async readAndAdoptTree(durable: DurableStore): Promise<void> {
     const { hub } = this;
-    const isStart = hub.projects.length === 0;
+    const isStart = !this.treeIsInStore;
     const tree = await durable.readTree();
     await this.saves.idle();
 
     const keyBefore = hub.getEffectiveApiKey();
-    const isLate = hub.projects.length > 0;
+    const isLate = this.treeIsInStore;
     const projects = durable.adopt(tree, isLate ? hub.projects : hub._projects);
     adoptProjectKeys(projects, hub.secrets);
     if (isLate) hub.projects = projects;

@@ -1,8 +1,9 @@
 /** Where each document of the store lies, for the helper, which is asked by name, and for the host, by path. */
 
+export type ChatTarget = { kind: 'chat'; project_id: string; chat_id: string };
+
 /** A document as the helper's storage API names it. */
-export type StorageTarget =
-  { kind: 'manifest' } | { kind: 'settings' } | { kind: 'chat'; project_id: string; chat_id: string };
+export type StorageTarget = { kind: 'manifest' } | { kind: 'settings' } | ChatTarget;
 
 /** An id as one name of a file or folder. */
 const nameOf = (id: string): string => encodeURIComponent(id || 'unknown');

@@ -36,6 +36,9 @@ export interface ProjectSyncManagerApi {
   /** Saves at once in place of the pending retry; rejects when that save fails. */
   retryLocalSave(): Promise<void>;
   initFilesystem(): Promise<void>;
+  /** Puts the loaded tree into the store, beside what the user has made meanwhile. Saves wait for this. */
+  seedStore(): void;
+  whenSeeded(): Promise<void>;
   /** Null when durable storage is unavailable. */
   loadHelperSettings(): Promise<HelperSettings | null>;
   saveHelperSettings(settings: HelperSettings): Promise<boolean | null>;

@@ -1,0 +1,56 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { HelperSwitches } from '../peers/helper/switches.ts';
+import { type AppRun, startRun } from './app-kit.ts';
+import { say } from './turn-steps.ts';
+
+const SWITCHES: HelperSwitches = { turns: [{ prompt: 'gem', steps: [say('Gems too.')] }] };
+
+let run: AppRun;
+
+beforeAll(async () => {
+  run = await startRun({ switches: SWITCHES });
+});
+
+afterAll(() => run?.close());
+
+const stored = (name: string) => readFile(join(run.userData, 'projects', name), 'utf8');
+const openChatId = async () => String(await run.page.evaluate('app.activeChat.id'));
+
+test('what is made during a slow start joins the stored chats, and costs none of them', async () => {
+  await run.ask('a gem');
+  await run.waitForText('Gems too.');
+  const chatId = await openChatId();
+  await run.page.type('#input-message', 'an old draft');
+  await vi.waitFor(async () => expect(await stored(`default/chats/${chatId}.json`)).toContain('Gems too.'));
+  await run.page.waitForFunction('localStorage.quorvex_prompt_stash?.includes("an old draft")');
+
+  // The list of chats is read, and start-up waits for the settings until the test lets it.
+  const { identifier } = await run.page.evaluateOnNewDocument(`{
+    const send = fetch;
+    const gate = new Promise((resolve) => { globalThis.goOn = resolve; });
+    globalThis.fetch = async (url, init) => {
+      if (init?.body === '{"kind":"settings"}') { globalThis.isHeld = true; await gate; }
+      return send(url, init);
+    };
+  }`);
+  await run.page.reload();
+  await run.page.removeScriptToEvaluateOnNewDocument(identifier);
+  await run.page.waitForFunction('globalThis.isHeld');
+  await run.click('#btn-new-project');
+  await run.page.waitForSelector('.project-name-input');
+  await run.page.keyboard.type('Early\n');
+  await run.page.hover('.project-header');
+  await run.click('.project-add-chat-btn');
+  await run.page.type('#input-message', 'a new draft');
+  await run.page.waitForFunction('localStorage.quorvex_prompt_stash.includes("a new draft")');
+  await run.page.evaluate('goOn()');
+
+  await vi.waitFor(async () => expect(await stored('manifest.json')).toContain('Early'));
+  expect(await stored('manifest.json')).toContain(chatId);
+  expect(await run.page.evaluate('app.projects.map(({ chats }) => chats.length)')).toEqual([1, 1]);
+  await run.click(`.chat-item[data-chat-id="${chatId}"]`);
+  await run.waitForText('Gems too.');
+  expect(await run.page.evaluate('document.querySelector("#input-message").value')).toBe('an old draft');
+});
