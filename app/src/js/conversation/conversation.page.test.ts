@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SetupResult } from '../core/contracts/setup.ts';
 import type { Chat } from '../core/records.ts';
+import type { TurnEnded } from '../core/turn-events.ts';
 import type { InboundFrame } from '../protocol/frames.ts';
 import { createTestChat, createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { el } from '../ui/dom.ts';
@@ -12,6 +13,7 @@ import { MessageSender } from './sending/message-sender.ts';
 vi.mock('../setup/sign-in/api-validation.ts', () => ({ isApiKeyValidated: () => true }));
 
 let hub: TestHub;
+let ends: TurnEnded[];
 let a: Chat;
 let b: Chat;
 let input: HTMLTextAreaElement;
@@ -27,6 +29,8 @@ beforeEach(() => {
   hub.messageHandler = new MessageHandler(hub);
   hub.messageSender = new MessageSender(hub);
   hub.store.subscribe('processingChatIds', () => hub.messageSender.updateButton());
+  ends = [];
+  hub.store.turns.onEnded((end) => ends.push(end));
   input = el('textarea', { id: 'input-message' });
   button = el('button', { id: 'btn-send' });
   document.body.append(el('div', { class: 'input-area' }, input, button));
@@ -180,12 +184,13 @@ test('a stop waits for the connection, which gives its chats in the order of the
   Reflect.set(hub.wsManager, 'state', 'backoff');
   vi.advanceTimersByTime(25_000);
   expect(hub.isChatProcessing('a')).toBe(true);
-  hub.store.clearAllProcessing();
-  hub.processingStartedAt.clear();
   expect(hub.messageSender.resetStopStateForReconnect()).toEqual(['b', 'a']);
   expect(button.classList).not.toContain('stop-mode');
   vi.advanceTimersByTime(25_000);
-  expect(hub.calls).not.toContain('messageRenderer.collapseFinishedTurn');
+  expect(ends).toMatchObject([
+    { chatId: 'b', reason: 'stopped' },
+    { chatId: 'a', reason: 'stopped' },
+  ]);
 });
 
 test('without a connection the prompt stays with its error, and the next one is tried again', () => {
@@ -305,4 +310,73 @@ test('managed turns wait for one installation of their runtime, and a stopped on
   finishInstall({ success: true });
   await vi.waitFor(() => expect(sent()).toEqual(['stop', 'three']));
   expect(texts(b)).toEqual(['two', 'three']);
+});
+
+const disconnect = () => Reflect.set(hub.wsManager, 'state', 'backoff');
+
+test.each([
+  ['done', '', () => finish(a)],
+  ['error', 'It broke', () => finish(a, 'error', { error: 'It broke' })],
+  ['stopped', '', () => disconnect() && hub.stopInference()],
+  ['disconnected', 'connection was lost', () => hub.messageSender.abandonTurn('a', 'disconnected')],
+  [
+    'expired',
+    '',
+    () => vi.advanceTimersByTime(12 * 3_600_000) && hub.messageSender.isActiveTurnInProgress('a'),
+  ],
+  ['deleted', '', () => hub.messageSender.abandonTurn('a', 'deleted')],
+])('a turn that is %s tells its end once, whoever else listens', async (reason, text, end) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  hub.store.turns.onEnded(() => {
+    throw new Error('broken');
+  });
+  type('one');
+  const request = hub.messageSender.getInFlightOp('a');
+  const ended = hub.messageSender.waitForTurnEnd('a');
+  end();
+  await ended;
+  receive({ type: 'done', session_id: 'a', client_sent_at_ms: request?.clientSentAtMs });
+  expect(ends).toMatchObject([{ chatId: 'a', request, reason, text: expect.stringContaining(text) }]);
+  expect(texts(a)).toEqual(text ? ['one', ends[0]?.text] : ['one']);
+  expect(button.classList).not.toContain('stop-mode');
+});
+
+test('the "done" behind an error ends neither the next turn nor one that waits for its runtime', async () => {
+  vi.stubGlobal('shellBridge', {
+    getCodexCliStatus: async () => ({ installed: true }),
+    installCodexCli() {},
+  });
+  const observed: string[] = [];
+  hub.store.turns.observe(({ type }) => observed.push(type));
+  type('one');
+  const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;
+  type('two', 'queue');
+  hub.updateModelSelection({ useQuorvexCredits: true });
+  finish(a, 'error', { error: 'It broke' });
+  receive({ type: 'done', session_id: 'a' });
+  await vi.waitFor(() => expect(sent()).toEqual(['one', 'two']));
+  receive({ type: 'done', session_id: 'a', client_sent_at_ms: stamp });
+  receive({ type: 'news' as 'done', session_id: 'a' });
+  expect(hub.isChatProcessing('a')).toBe(true);
+  expect(observed).toEqual(['error', 'news']);
+});
+
+test('a held queue waits for every hold, and for what its holder sends', async () => {
+  type('one');
+  type('two', 'queue');
+  const [first, second] = [hub.messageSender.holdQueue('a'), hub.messageSender.holdQueue('a')];
+  finish(a);
+  first();
+  first();
+  await Promise.resolve();
+  expect(sent()).toEqual(['one']);
+  second();
+  type('mine');
+  await Promise.resolve();
+  const third = hub.messageSender.holdQueue('a');
+  finish(a);
+  expect(sent()).toEqual(['one', 'mine']);
+  third();
+  await Promise.resolve();
+  expect(sent()).toEqual(['one', 'mine', 'two']);
 });

@@ -3,6 +3,7 @@
  * and announced with `notify`; `modelSelection` and `credits` are replaced whole, because `set` ignores an identical value.
  */
 import type { Chat, Credits, ModelSelection, Project } from './records.ts';
+import { TurnEvents } from './turn-events.ts';
 
 export interface State {
   projects: Project[];
@@ -37,6 +38,8 @@ function chatsOf(project: Project): Chat[] {
 }
 
 export class StateStore {
+  readonly turns = new TurnEvents();
+
   private readonly state: State = {
     projects: [],
     activeChatId: null,

@@ -80,12 +80,10 @@ beforeEach(async () => {
     // Not this machine: nobody is asked for a token.
     wsUrl: 'ws://helper.example/ws',
     prewarmedChatIds: new Set(['chat-1']),
-    activeChat: {},
     aiProviderAnalytics: { emit },
     messageSender: {
       isAwaitingRuntime: (chatId: string) => chatId === 'chat-3',
-      markTurnEndUnconfirmed: step('unconfirmed'),
-      clearPendingCodexCompacts: step('compacts'),
+      abandonTurn: step('abandon'),
       resetStopStateForReconnect: step('stops', ['chat-2']),
       processNextQueued: step('next'),
     },
@@ -94,12 +92,7 @@ beforeEach(async () => {
     captureModalFocus: vi.fn(),
     restoreFocusAfterModal: vi.fn(),
     isPlaytestActive: () => true,
-    stopProcessingChat: (chatId: string) => store.stopProcessing(chatId),
-    finalizeStatusInChat: step('finalize'),
-    finalizeCompactionInChat: step('compaction'),
-    messageRenderer: { finalizeThinkingInChat: step('thinking') },
     clearPlaytestState: step('playtest'),
-    renderMessages: step('render'),
     sendDiscordPresence: step('presence'),
     sendAddQuorvexMCPServerPreference: step('add-mcp'),
     sendRenderStylePreference: step('style'),
@@ -157,14 +150,9 @@ test('a new connection ends the turns of the last one, then tells the helper wha
   store.startProcessing('chat-3');
   FakeSocket.last.open();
   expect(steps).toEqual([
-    'finalize chat-1',
-    'compaction chat-1',
-    'thinking chat-1',
-    'unconfirmed chat-1',
-    'compacts',
     'stops',
+    'abandon chat-1',
     'playtest reconnect',
-    'render',
     'set_api_key',
     'presence',
     'add-mcp',
@@ -174,6 +162,5 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'prewarm',
     'next chat-2',
   ]);
-  expect([...store.get('processingChatIds')]).toEqual(['chat-3']);
   store.clearAllProcessing();
 });

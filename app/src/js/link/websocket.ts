@@ -191,27 +191,16 @@ export class WebSocketManager implements WebSocketManagerApi {
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */
   private clearStaleStateOnReconnect(): string[] {
     const { hub } = this;
-    const abandoned = [...hub.store.get('processingChatIds')].filter(
-      (chatId) => !hub.messageSender.isAwaitingRuntime(chatId),
-    );
-    if (abandoned.length > 0) {
-      this.log('ws_clear_processing', { count: abandoned.length });
-      for (const chatId of abandoned) {
-        hub.finalizeStatusInChat(chatId);
-        hub.finalizeCompactionInChat(chatId);
-        hub.messageRenderer.finalizeThinkingInChat(chatId);
-        hub.messageSender.markTurnEndUnconfirmed(chatId);
-        hub.stopProcessingChat(chatId);
-      }
-    }
-    hub.messageSender.clearPendingCodexCompacts();
-    const stoppedChats = hub.messageSender.resetStopStateForReconnect();
+    const sender = hub.messageSender;
+    const abandoned = [...hub.store.get('processingChatIds')].filter((id) => !sender.isAwaitingRuntime(id));
+    if (abandoned.length > 0) this.log('ws_clear_processing', { count: abandoned.length });
+    // These end first: the user has asked for it, and needs no word on the connection.
+    const stoppedChats = sender.resetStopStateForReconnect();
+    for (const chatId of abandoned) sender.abandonTurn(chatId, 'disconnected');
     if (hub.isPlaytestActive()) {
       this.log('ws_clear_playtest');
       hub.clearPlaytestState('reconnect');
     }
-    // The spinner of an abandoned turn would turn for ever.
-    if (abandoned.length > 0 && hub.activeChat) hub.renderMessages();
     return stoppedChats;
   }
 

@@ -214,6 +214,8 @@ function createAnswers(hub: TestHub): Answers {
       getInFlightOp: unanswered,
       consumePendingCodexCompact: unanswered,
       settleInFlightOp: unanswered,
+      findLateTurnEnd: unanswered,
+      holdQueue: unanswered,
       queueMessageForChat: unanswered,
       hasUnconfirmedTurnEnd: unanswered,
       resetStopStateForReconnect: unanswered,

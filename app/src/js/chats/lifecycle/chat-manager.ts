@@ -96,6 +96,7 @@ export class ChatManager implements ChatManagerApi {
     });
     const wasOpen = isOnScreen(hub, chatId);
     hub.projectManager.markChatDirty(chatId);
+    hub.messageSender.abandonTurn(chatId, 'deleted');
     hub.store.removeChat(chatId);
     hub.saveProjects();
     this.endSession(chatId);

@@ -8,6 +8,7 @@ export function deleteProject(hub: Hub, projectId: string): void {
   if (!project || projectId === 'default') return;
   hub.skillsManager.forgetProject(projectId);
   const holdsOpenChat = project.chats.some(({ id }) => isOnScreen(hub, id));
+  for (const { id } of project.chats) hub.messageSender.abandonTurn(id, 'deleted');
   projects.splice(projects.indexOf(project), 1);
   hub.secrets.set(`project-key:${projectId}`, '');
   hub.saveProjects();

@@ -4,7 +4,8 @@ import type { Chat } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { type FrameContext, getTargetProvider } from '../receiving/frame-context.ts';
 import { parseContent, readFields } from '../receiving/payload.ts';
-import { aside, endTurn } from '../receiving/turn-end.ts';
+import { endTurn, persistProviderSessionState } from '../receiving/turn-end.ts';
+import { aside } from '../turn-closing.ts';
 import { isClaudeMissingSessionMessage } from './detection-text.ts';
 
 export interface TurnError {
@@ -43,13 +44,10 @@ export function onError(hub: Hub, ctx: FrameContext): void {
     console.log('[CLAUDE] Waiting for the end of a turn whose conversation is missing:', targetChatId);
     return;
   }
-  const chat = ctx.getTargetChat();
-  const lostClaudeSession = isMissingSession && getTargetProvider(hub, chat) === 'claude';
-  aside(() => {
-    if (chat && text) hub.addErrorMessageToChat(text, chat, ctx.isOnTargetChat);
-  });
-  endTurn(hub, ctx, 'error', {
-    settleCost: (chatId) => hub.cancelTurnActionCost(chatId),
-    replaceSession: lostClaudeSession ? (lost) => forgetClaudeSession(hub, lost) : undefined,
+  endTurn(hub, ctx, 'error', text, (chat, request) => {
+    if (text) aside(() => hub.addErrorMessageToChat(text, chat, ctx.isOnTargetChat));
+    const provider = request?.provider ?? getTargetProvider(hub, chat);
+    if (isMissingSession && provider === 'claude') forgetClaudeSession(hub, chat);
+    else persistProviderSessionState(hub, ctx, chat, request);
   });
 }

@@ -3,9 +3,9 @@ import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import { displayWorkingHint } from '../../timeline/activity/working-hint-display.ts';
 import { isCompactionWorkingHint } from '../errors/detection-text.ts';
+import { closeStatus } from '../turn-closing.ts';
 import type { FrameContext } from './frame-context.ts';
 import { readFields } from './payload.ts';
-import { closeStatus } from './turn-end.ts';
 
 export function onWorkingHint(hub: Hub, ctx: FrameContext): void {
   const chatId = ctx.targetChatId;
@@ -14,7 +14,7 @@ export function onWorkingHint(hub: Hub, ctx: FrameContext): void {
   const command = readText(fields.command);
   const { label, detail } = displayWorkingHint(readText(fields.label) || 'Working', readText(fields.detail));
   if (isCompactionWorkingHint(label, detail)) {
-    closeStatus(hub, ctx);
+    closeStatus(hub, ctx.targetChatId);
     hub.beginCompactionInChat(chatId);
     return;
   }

@@ -14,7 +14,8 @@ import {
   onSkillsNotice,
   onSourcecontrolState,
 } from './chat-notes.ts';
-import { createContext, type FrameHandler, pickTargetChat } from './frame-context.ts';
+import { createContext, type FrameContext, type FrameHandler, pickTargetChat } from './frame-context.ts';
+import { onLateTurnEnd } from './late-ends.ts';
 import { onPlaytestEvent, onPlaytestResult, onPlaytestScript, onPlaytestScriptUpdate } from './playtest.ts';
 import { onAgentText, onEmit, onSubagentText, onThinking } from './replies.ts';
 import { onScriptDiff } from './script-diff.ts';
@@ -65,8 +66,10 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
 };
 const HANDLERS = new Map(Object.entries(HANDLER_BY_TYPE));
 
+const TURN_ENDS: ReadonlySet<string> = new Set([MSG.DONE, MSG.STOPPED, MSG.ERROR]);
+
 /** After one of these the helper runs no turn of the chat any more. */
-const TURN_END_CONFIRMATIONS: ReadonlySet<string> = new Set([MSG.DONE, MSG.STOPPED, MSG.ERROR, MSG.DEAD_AIR]);
+const TURN_END_CONFIRMATIONS: ReadonlySet<string> = new Set([...TURN_ENDS, MSG.DEAD_AIR]);
 
 /** Logs what comes in, by type and size. */
 const DEBUG_WS: boolean = false;
@@ -96,11 +99,22 @@ export class MessageHandler implements MessageHandlerApi {
     }
     const targetChatId = pickTargetChat(sessionId, hub.store.get('processingChatIds'));
     if (targetChatId) hub.statusManager.noteStreamActivity(targetChatId);
-    const handler = HANDLERS.get(msg.type);
-    if (!handler) return;
-    this.unloadedChats.handleOnceLoaded(targetChatId, () => {
-      handler(hub, createContext(hub, msg, targetChatId));
-    });
+    this.unloadedChats.handleOnceLoaded(targetChatId, () =>
+      this.dispatch(createContext(hub, msg, targetChatId)),
+    );
+  }
+
+  private dispatch(ctx: FrameContext): void {
+    const { hub } = this;
+    const { msg, targetChatId } = ctx;
+    const late =
+      targetChatId && TURN_ENDS.has(msg.type) && hub.messageSender.findLateTurnEnd(targetChatId, msg);
+    if (late) {
+      onLateTurnEnd(hub, ctx, late);
+      return;
+    }
+    HANDLERS.get(msg.type)?.(hub, ctx);
+    if (msg.type !== MSG.REMOTE_PROMPT) hub.store.turns.announceFrame(msg, targetChatId);
   }
 
   readonly hasPendingClaudeMissingSessionRetry = notYet.hasPendingClaudeMissingSessionRetry;

@@ -1,10 +1,10 @@
 /** What the agent says: replies, the messages of its subagents and its reasoning. */
 import type { Hub } from '../../core/hub.ts';
 import { normalizeThinkingContent } from '../../timeline/reasoning/thinking-block.ts';
+import { closeStatus } from '../turn-closing.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
 import { hasResolvablePlaytestTarget, LOGGED_CHARACTERS, routeToPlaytest } from './playtest.ts';
-import { closeStatus } from './turn-end.ts';
 
 export function onAgentText(hub: Hub, ctx: FrameContext): void {
   const text = readReply(ctx.msg.content, 'text');
@@ -12,7 +12,7 @@ export function onAgentText(hub: Hub, ctx: FrameContext): void {
   if (isDuplicateOfLatestPlaytestResult(hub, ctx, text)) {
     console.log('[AGENT_TEXT] Suppressing duplicate playtest result:', text.slice(0, LOGGED_CHARACTERS));
   } else addReply(hub, ctx, text);
-  closeStatus(hub, ctx);
+  closeStatus(hub, ctx.targetChatId);
 }
 
 export function onSubagentText(hub: Hub, ctx: FrameContext): void {
@@ -23,7 +23,7 @@ export function onSubagentText(hub: Hub, ctx: FrameContext): void {
     return;
   }
   addReply(hub, ctx, text);
-  closeStatus(hub, ctx);
+  closeStatus(hub, ctx.targetChatId);
 }
 
 /** The helper's own words, for a turn whose agent said nothing. */

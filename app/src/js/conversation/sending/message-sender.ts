@@ -1,6 +1,7 @@
 /** Every turn leaves the page through here. */
 import type {
   ExecutionSelection,
+  LateTurnEnd,
   MessageSenderApi,
   NewQueuedPrompt,
   SendMode,
@@ -12,7 +13,9 @@ import type {
 } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, ImageAttachment } from '../../core/records.ts';
+import type { TurnEnded } from '../../core/turn-events.ts';
 import { findById } from '../../ui/dom.ts';
+import { endTurnHere } from '../turn-closing.ts';
 import { ComposerSend, type Submission } from './composer-send.ts';
 import { getExecutionSelection } from './execution.ts';
 import { readStamp } from './late-confirmation.ts';
@@ -28,6 +31,11 @@ import { TurnStart } from './turn-start.ts';
 
 export { codexThreadCreditsMode } from './session-resume.ts';
 
+const CONNECTION_LOST = 'The connection was lost before this turn finished. Its last step may be incomplete.';
+
+/** A helper is a request or two behind at most. */
+const MAX_ENDED_REQUESTS = 8;
+
 export class MessageSender implements MessageSenderApi {
   private readonly turns: TurnRecords;
   private readonly running: RunningTurns;
@@ -41,7 +49,7 @@ export class MessageSender implements MessageSenderApi {
   constructor(private readonly hub: Hub) {
     this.turns = new TurnRecords(hub);
     this.running = new RunningTurns(hub, this.turns);
-    this.queue = new PromptQueue(hub, this.running);
+    this.queue = new PromptQueue(hub, this.turns, this.running);
     this.steering = new Steering(hub, this.turns, this.running, this.queue);
     this.stopping = new Stopping(hub, this.turns, this.running);
     this.runtime = new ManagedRuntime(hub);
@@ -121,6 +129,10 @@ export class MessageSender implements MessageSenderApi {
     this.queue.releaseNext(preferredChatId);
   }
 
+  holdQueue(chatId: string): () => void {
+    return this.queue.hold(chatId);
+  }
+
   handleSteerAccepted(frame: SteerAnswer): boolean {
     return this.steering.accepted(frame);
   }
@@ -139,8 +151,35 @@ export class MessageSender implements MessageSenderApi {
     this.stopping.stopVisibleTurn();
   }
 
-  clearStopPending(chatId: string): void {
-    this.stopping.clear(chatId);
+  waitForTurnEnd(chatId: string): Promise<void> {
+    if (!this.running.isRunning(chatId, 'wait_for_turn_end')) return Promise.resolve();
+    return new Promise((resolve) => {
+      const unsubscribe = this.hub.store.turns.onEnded((end) => {
+        if (end.chatId !== chatId) return;
+        unsubscribe();
+        resolve();
+      });
+    });
+  }
+
+  abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void {
+    if (!this.hub.isChatProcessing(chatId)) return;
+    this.stopping.markEndUnconfirmed(chatId);
+    endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? CONNECTION_LOST : '');
+  }
+
+  forgetTurn({ chatId, request, reason }: TurnEnded): void {
+    const record = this.turns.of(chatId);
+    record.compactsCodex = false;
+    if (request) record.ended = [...record.ended, { request, reason }].slice(-MAX_ENDED_REQUESTS);
+    this.stopping.clearStopPending(chatId);
+  }
+
+  findLateTurnEnd(chatId: string, frame: TurnEnd): LateTurnEnd | null {
+    const { ended, runtimeWait } = this.turns.of(chatId);
+    const stamp = readStamp(frame.client_sent_at_ms);
+    const known = ended.find(({ request }) => request?.clientSentAtMs === stamp);
+    return known ?? (runtimeWait && { request: null, reason: null });
   }
 
   resetStopStateForReconnect(): string[] {
@@ -149,10 +188,6 @@ export class MessageSender implements MessageSenderApi {
 
   consumeLocallyFinishedStop(chatId: string, frame: TurnEnd): boolean {
     return this.stopping.consumeLocalFinish(chatId, frame);
-  }
-
-  markTurnEndUnconfirmed(chatId: string): void {
-    this.stopping.markEndUnconfirmed(chatId);
   }
 
   confirmTurnEnded(chatId: string): void {
@@ -189,10 +224,6 @@ export class MessageSender implements MessageSenderApi {
     const compacted = record.compactsCodex;
     record.compactsCodex = false;
     return compacted;
-  }
-
-  clearPendingCodexCompacts(): void {
-    for (const [, record] of this.turns.entries()) record.compactsCodex = false;
   }
 
   // ---- what the composer shows

@@ -3,6 +3,7 @@ import type { NewQueuedPrompt } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { QueuedPrompt } from '../../core/records.ts';
 import type { RunningTurns } from './running-turns.ts';
+import type { TurnRecords } from './turn-records.ts';
 
 export const STALE_QUEUE_MS = 12 * 60 * 60_000;
 
@@ -14,6 +15,7 @@ function isStale(prompt: QueuedPrompt, now: number): boolean {
 export class PromptQueue {
   constructor(
     private readonly hub: Hub,
+    private readonly turns: TurnRecords,
     private readonly running: RunningTurns,
   ) {}
 
@@ -32,6 +34,19 @@ export class PromptQueue {
     if (kept.length === queue.length) return;
     console.warn(`[QUEUE] Dropped ${queue.length - kept.length} old prompts of ${chatId}`);
     this.replace(chatId, kept);
+  }
+
+  hold(chatId: string): () => void {
+    const { queueHolds } = this.turns.of(chatId);
+    const hold = Symbol();
+    queueHolds.add(hold);
+    return () => {
+      if (!queueHolds.delete(hold)) return;
+      queueMicrotask(() => {
+        // Without a connection the prompt is better off where it is.
+        if (this.hub.wsManager.state === 'open' && this.isFree(chatId)) this.releaseNext(chatId);
+      });
+    };
   }
 
   /** Starts a turn with one waiting prompt: the preferred chat's, else that of the first chat that is free. */
@@ -67,13 +82,17 @@ export class PromptQueue {
     const inOrder = preferredChatId
       ? [preferredChatId, ...waiting.filter((chatId) => chatId !== preferredChatId)]
       : waiting;
-    for (const chatId of inOrder) {
-      this.pruneStaleQueuedMessages(chatId);
-      if (!this.running.isRunning(chatId, 'process_next_queued') && this.hub.messageQueues.has(chatId)) {
-        return chatId;
-      }
-    }
-    return null;
+    return inOrder.find((chatId) => this.isFree(chatId)) ?? null;
+  }
+
+  /** The chat has a prompt that may leave now. */
+  private isFree(chatId: string): boolean {
+    this.pruneStaleQueuedMessages(chatId);
+    return (
+      !this.running.isRunning(chatId, 'process_next_queued') &&
+      this.turns.of(chatId).queueHolds.size === 0 &&
+      this.hub.messageQueues.has(chatId)
+    );
   }
 
   private replace(chatId: string, queue: QueuedPrompt[]): void {

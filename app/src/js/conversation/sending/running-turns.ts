@@ -1,6 +1,6 @@
 /** Which chats have a turn running, as far as the page can tell. */
 import type { Hub } from '../../core/hub.ts';
-import { isOnScreen } from '../../core/on-screen.ts';
+import { endTurnHere } from '../turn-closing.ts';
 import type { TurnRecords } from './turn-records.ts';
 
 /** A turn that seems to run longer has lost the frame that ended it. */
@@ -40,9 +40,8 @@ export class RunningTurns {
       `[QUEUE] Clearing a turn of ${chatId} after ${Math.round(ageMs / 60_000)} minutes (${reason})`,
     );
     hub.messageQueues.delete(chatId);
-    hub.stopProcessingChat(chatId);
     hub.updateQueueIndicator();
-    if (isOnScreen(hub, chatId)) hub.hideStatus();
+    endTurnHere(hub, chatId, 'expired');
     return true;
   }
 }

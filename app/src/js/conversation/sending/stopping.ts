@@ -1,7 +1,7 @@
 /** Stopping a turn, and what becomes of it when the helper doesn't answer. */
 import type { TurnEnd } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
-import { isOnScreen } from '../../core/on-screen.ts';
+import { endTurnHere } from '../turn-closing.ts';
 import { isLateConfirmation } from './late-confirmation.ts';
 import type { RunningTurns } from './running-turns.ts';
 import type { TurnRecords } from './turn-records.ts';
@@ -30,12 +30,7 @@ export class Stopping {
     }
     if (!hub.wsManager.send({ type: 'stop', session_id: chatId })) {
       console.warn('[STOP] Not connected: ending the turn here:', chatId);
-      hub.messageSender.settleInFlightOp(chatId, null);
-      hub.stopProcessingChat(chatId);
-      hub.hideStatus();
-      hub.finalizeCompactionInChat(chatId);
-      hub.messageRenderer.finalizeThinkingInChat(chatId);
-      hub.updateSendButton();
+      endTurnHere(hub, chatId, 'stopped');
       return;
     }
     console.log('[STOP] Asked the helper to stop', chatId);
@@ -48,28 +43,27 @@ export class Stopping {
   }
 
   /** Every end of a turn ends its stop. */
-  clear(chatId: string): void {
+  clearStopPending(chatId: string): void {
     const record = this.turns.of(chatId);
     if (!record.pendingStop) return;
     clearTimeout(record.pendingStop.timer);
     record.pendingStop = null;
-    if (isOnScreen(this.hub, chatId)) this.hub.updateSendButton();
   }
 
-  /** Gives the chats that were stopping, in the order in which their stops began. */
+  /** Ends the turns that were stopping, and gives their chats in the order in which their stops began. */
   resetForReconnect(): string[] {
     const stopping: { chatId: string; order: number }[] = [];
     for (const [chatId, record] of this.turns.entries()) {
       // Frames of the old connection can't arrive any more.
       record.localFinish = null;
-      if (!record.pendingStop) continue;
-      clearTimeout(record.pendingStop.timer);
-      stopping.push({ chatId, order: record.pendingStop.order });
-      record.pendingStop = null;
+      if (record.pendingStop) stopping.push({ chatId, order: record.pendingStop.order });
     }
-    // The turns of the old connection were given up before their start times were.
-    this.hub.updateSendButton();
-    return stopping.sort((a, b) => a.order - b.order).map(({ chatId }) => chatId);
+    const chatIds = stopping.sort((a, b) => a.order - b.order).map(({ chatId }) => chatId);
+    for (const chatId of chatIds) {
+      this.markEndUnconfirmed(chatId);
+      endTurnHere(this.hub, chatId, 'stopped');
+    }
+    return chatIds;
   }
 
   consumeLocalFinish(chatId: string, end: TurnEnd): boolean {
@@ -105,12 +99,12 @@ export class Stopping {
     if (request)
       console.warn(`[STOP] No answer within ${STOP_CONFIRM_TIMEOUT_MS} ms, ending the turn of ${chatId}`);
     const clientSentAtMs = request?.clientSentAtMs ?? null;
-    hub.messageHandler.handle({
-      type: 'stopped',
-      session_id: chatId,
-      client_sent_at_ms: clientSentAtMs ?? 0,
-    });
-    this.clear(chatId);
+    if (clientSentAtMs)
+      hub.messageHandler.handle({ type: 'stopped', session_id: chatId, client_sent_at_ms: clientSentAtMs });
+    else {
+      endTurnHere(hub, chatId, 'stopped');
+      hub.messageSender.processNextQueued(chatId);
+    }
     record.localFinish = { at: Date.now(), clientSentAtMs };
     if (request) this.markEndUnconfirmed(chatId);
   }

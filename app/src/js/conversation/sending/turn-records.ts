@@ -1,5 +1,5 @@
 import { ChatMap } from '../../core/chat-map.ts';
-import type { SentOperation } from '../../core/contracts/conversation.ts';
+import type { LateTurnEnd, SentOperation } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { LocalFinish } from './late-confirmation.ts';
 
@@ -15,6 +15,9 @@ export interface TurnRecord {
   /** Written to the helper, and no frame has ended it yet. */
   inFlight: SentOperation | null;
   lastSent: SentOperation | null;
+  /** The newest requests that are over, for the frames that still echo them. */
+  ended: LateTurnEnd[];
+  queueHolds: Set<symbol>;
   /** The turn waits for the managed route's runtime. Nothing of it has gone to the helper. */
   runtimeWait: AbortController | null;
   /** The request on the wire is a Codex compact. */
@@ -43,6 +46,8 @@ export class TurnRecords {
       record = {
         inFlight: null,
         lastSent: null,
+        ended: [],
+        queueHolds: new Set(),
         runtimeWait: null,
         compactsCodex: false,
         pendingStop: null,

@@ -14,6 +14,7 @@ import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../../core/r
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { isSteerItem } from '../../timeline/turns/message-meta.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { closeStatus, endTurnHere } from '../turn-closing.ts';
 import { describeExecution, getExecutionSelection, getShownProvider } from './execution.ts';
 import { describeImageOnlyPrompt } from './history.ts';
 import type { ManagedRuntime } from './managed-runtime.ts';
@@ -186,21 +187,21 @@ export class TurnStart {
       .then(() => null, readSetupFailure);
     if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
-    if (failure) this.failUnsent(chat, failure);
+    if (failure) endTurnHere(this.hub, chat.id, 'unsent', failure);
     else this.write(chat, kind, frame);
   }
 
   private write(chat: Chat, kind: SentOperation['kind'], frame: UnsentTurn): boolean {
     const { hub } = this;
     const record = this.turns.of(chat.id);
-    record.compactsCodex = false;
     const clientSentAtMs = this.turns.nextStamp();
     const stamped = { ...frame, client_sent_at_ms: clientSentAtMs };
     const sent = hub.wsManager.send(
       kind === 'compact' ? { ...stamped, type: 'compact', prompt: '/compact' } : stamped,
     );
     if (!sent) {
-      this.failUnsent(chat, NOT_CONNECTED);
+      // The prompt stays in the timeline, with the reason why nobody answers it.
+      endTurnHere(hub, chat.id, 'unsent', NOT_CONNECTED);
       return false;
     }
     hub.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
@@ -222,24 +223,10 @@ export class TurnStart {
 
   private showActivity(chat: Chat, kind: SentOperation['kind']): void {
     if (kind === 'compact') {
-      this.closeStatus(chat);
+      closeStatus(this.hub, chat.id);
       this.hub.beginCompactionInChat(chat.id);
     } else if (isOnScreen(this.hub, chat.id)) {
       this.hub.showStatus('Thinking');
     }
-  }
-
-  /** The prompt stays in the timeline, with the reason why nobody answers it. */
-  private failUnsent(chat: Chat, reason: string): void {
-    const { hub } = this;
-    hub.cancelTurnActionCost(chat.id);
-    hub.stopProcessingChat(chat.id);
-    hub.addErrorMessageToChat(reason, chat, isOnScreen(this.hub, chat.id));
-    this.closeStatus(chat);
-  }
-
-  private closeStatus(chat: Chat): void {
-    if (isOnScreen(this.hub, chat.id)) this.hub.hideStatus();
-    else this.hub.finalizeStatusInChat(chat.id);
   }
 }

@@ -1,6 +1,7 @@
 /** Sending, receiving and what hangs on a turn, as other features use them. */
 import type { InboundFrame, TurnFields } from '../../protocol/frames.ts';
 import type { Chat, ImageAttachment, ProviderId, QueuedPrompt } from '../records.ts';
+import type { TurnEnded, TurnEndReason } from '../turn-events.ts';
 
 export type SendMode = 'queue' | 'steer';
 
@@ -82,10 +83,17 @@ export interface MessageSenderApi {
   /** False when there is neither text nor a picture to wait. */
   queueMessageForChat(chatId: string, prompt: NewQueuedPrompt): boolean;
   processNextQueued(preferredChatId?: string | null): void;
-  markTurnEndUnconfirmed(chatId: string): void;
+  /**
+   * No queued prompt of the chat leaves until every hold is let go by the function that comes back. The next one leaves
+   * right after the task that lets go, so whoever held the queue may send first. Letting go twice does no harm.
+   */
+  holdQueue(chatId: string): () => void;
+  /** Resolves once the chat's turn has ended, at once when none runs. Hold the queue, or the next has begun by then. */
+  waitForTurnEnd(chatId: string): Promise<void>;
+  /** Ends the chat's turn, if one runs, because no frame will. */
+  abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void;
   hasUnconfirmedTurnEnd(chatId: string): boolean;
-  clearPendingCodexCompacts(): void;
-  /** The chats whose stop was pending, in the order the stops began. */
+  /** Ends the turns whose stop was pending, and gives their chats in the order the stops began. */
   resetStopStateForReconnect(): string[];
   /** The chat's turn runs, but nothing of it has gone to the helper yet. */
   isAwaitingRuntime(chatId: string): boolean;
@@ -100,7 +108,10 @@ export interface MessageSenderApi {
   consumePendingCodexCompact(chatId: string): boolean;
   /** The request that a frame with this stamp ends, or null. */
   settleInFlightOp(chatId: string, clientSentAtMs: unknown): SentOperation | null;
-  clearStopPending(chatId: string): void;
+  /** A step of every turn's end: its pending stop and its compact are over, and its stamp ends nothing from now on. */
+  forgetTurn(end: TurnEnded): void;
+  /** Null for a frame that may end the chat's turn. */
+  findLateTurnEnd(chatId: string, frame: TurnEnd): LateTurnEnd | null;
   confirmTurnEnded(chatId: string): void;
   /** Whether a frame that ends a turn is the late answer to a stop that the page has finished itself. */
   consumeLocallyFinishedStop(chatId: string, frame: TurnEnd): boolean;
@@ -112,6 +123,12 @@ export interface MessageSenderApi {
 export interface TurnEnd {
   readonly type: string;
   readonly client_sent_at_ms?: unknown;
+}
+
+/** The request that a late frame answers and how it had ended; both null when all we know is that ours hasn't left. */
+export interface LateTurnEnd {
+  request: SentOperation | null;
+  reason: TurnEndReason | null;
 }
 
 export interface SteerAnswer {

@@ -56,7 +56,8 @@ export interface MessageRendererApi {
   findTimelineIndexOfUserMessage(n: number): number;
   beginCompactionInChat(chatId: string): void;
   updateCompactionProgressInChat(chatId: string, usage: ContextWindowUsage): boolean;
-  finalizeCompactionInChat(chatId: string): boolean;
+  /** A compaction whose turn failed or was stopped is not `completed`, and says so. */
+  finalizeCompactionInChat(chatId: string, completed?: boolean): boolean;
   upsertThinkingInChat(chatId: string, update: ThinkingUpdate): boolean;
   finalizeThinkingInChat(chatId: string): boolean;
   hasStreamingThinking(chatId: string): boolean;

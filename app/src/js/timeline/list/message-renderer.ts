@@ -134,8 +134,8 @@ export class MessageRenderer implements MessageRendererApi {
     return compaction.updateCompactionProgress(this.hub, chatId, usage);
   }
 
-  finalizeCompactionInChat(chatId: string): boolean {
-    return compaction.finalizeCompaction(this.hub, chatId);
+  finalizeCompactionInChat(chatId: string, completed = true): boolean {
+    return compaction.finalizeCompaction(this.hub, chatId, completed);
   }
 
   upsertThinkingInChat(chatId: string, update: ThinkingUpdate): boolean {

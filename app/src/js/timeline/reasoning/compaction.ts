@@ -12,6 +12,19 @@ import { addToTimeline } from '../list/timeline-writer.ts';
 const ACTIVE_DETAIL = 'Summarizing the active thread before continuing.';
 const DONE_DETAIL = 'Conversation history is ready for the next turn.';
 
+const COMPLETED = {
+  text: COMPACTION_DONE_TEXT,
+  progressPercent: 100,
+  progressLabel: 'Done',
+  detail: DONE_DETAIL,
+};
+const UNFINISHED = {
+  text: 'Compaction did not finish',
+  progressPercent: null,
+  progressLabel: '',
+  detail: 'The conversation history is unchanged.',
+};
+
 function findRunning(chat: Chat | null): CompactionItem | undefined {
   return chat?.timeline?.findLast(
     (item): item is CompactionItem => item.type === 'compaction' && !item.finalized,
@@ -49,16 +62,10 @@ export function updateCompactionProgress(
   return true;
 }
 
-export function finalizeCompaction(hub: Hub, chatId: string): boolean {
+export function finalizeCompaction(hub: Hub, chatId: string, completed = true): boolean {
   const item = findRunning(hub.store.getChatById(chatId));
   if (!item) return false;
-  Object.assign(item, {
-    finalized: true,
-    text: COMPACTION_DONE_TEXT,
-    progressPercent: 100,
-    progressLabel: 'Done',
-    detail: DONE_DETAIL,
-  });
+  Object.assign(item, completed ? COMPLETED : UNFINISHED, { finalized: true });
   saveChangedChat(hub, chatId, () => redraw(item));
   return true;
 }
@@ -115,6 +122,7 @@ export function formatCompactTokens(value: unknown): string {
 
 export function createCompactionElement(item: CompactionItem): HTMLElement {
   const isRunning = !item.finalized;
+  const isUnfinished = item.text === UNFINISHED.text;
   const percent = isRunning ? clampPercent(item.progressPercent) : 100;
   const known = percent === null ? 'Working' : `${Math.round(percent)}% context`;
   const title = item.text || (isRunning ? COMPACTION_ACTIVE_TEXT : COMPACTION_DONE_TEXT);
@@ -126,8 +134,8 @@ export function createCompactionElement(item: CompactionItem): HTMLElement {
     },
     createProgressContent({
       title,
-      state: isRunning ? item.progressLabel || known : 'Done',
-      bar: createProgressBar('Conversation compaction progress', percent),
+      state: isRunning ? item.progressLabel || known : isUnfinished ? '' : 'Done',
+      bar: isUnfinished ? null : createProgressBar('Conversation compaction progress', percent),
       detail: item.detail || (isRunning ? ACTIVE_DETAIL : DONE_DETAIL),
       isRunning,
     }),
@@ -138,7 +146,7 @@ interface LongStep {
   title: string;
   /** How far it is, in a word. */
   state: string;
-  bar: HTMLElement;
+  bar: HTMLElement | null;
   detail: string;
   isRunning: boolean;
 }

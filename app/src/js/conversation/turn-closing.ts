@@ -1,0 +1,68 @@
+/** The one way by which every turn ends, with a frame of the helper or without. */
+import type { Hub } from '../core/hub.ts';
+import { isOnScreen } from '../core/on-screen.ts';
+import type { TurnEnded, TurnEndReason } from '../core/turn-events.ts';
+
+/** Drawing and bookkeeping may fail; the turn ends all the same. */
+export function aside(step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.error('[TURN END] A step failed:', error);
+  }
+}
+
+/** The steps under way are over: on screen, or in the record of a chat that isn't. */
+export function closeStatus(hub: Hub, chatId: string | null): void {
+  if (!chatId) return;
+  if (isOnScreen(hub, chatId)) hub.hideStatus();
+  else hub.finalizeStatusInChat(chatId);
+}
+
+/** Ends a turn that no frame will end. `text` becomes its error card. The chat's queue is left as it is. */
+export function endTurnHere(hub: Hub, chatId: string, reason: TurnEndReason, text = ''): void {
+  const request = hub.messageSender.settleInFlightOp(chatId, null);
+  const chat = hub.store.getChatById(chatId);
+  closeTurn(hub, { chatId, request, reason, text, byFrame: false }, () => {
+    if (chat && text) hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chatId));
+  });
+}
+
+/** `writeOutcome` runs once the turn's rows are closed, while its chat still counts as busy. */
+export function closeTurn(hub: Hub, end: TurnEnded, writeOutcome: () => void): void {
+  const { chatId, reason } = end;
+  const startedAt = hub.processingStartedAt.get(chatId);
+  const isKept = reason !== 'deleted';
+  if (isKept) closeRows(hub, end);
+  aside(writeOutcome);
+  hub.messageSender.forgetTurn(end);
+  hub.stopProcessingChat(chatId);
+  const outcome = reason === 'done' || reason === 'stopped' ? reason : 'error';
+  aside(() => hub.planModeManager.handleSessionFinished(chatId, outcome));
+  aside(() => (reason === 'done' ? showCost(hub, chatId, startedAt) : hub.cancelTurnActionCost(chatId)));
+  hub.store.turns.announceEnd(end);
+  aside(() => clearOwnPlaytest(hub, chatId, reason));
+  aside(() => hub.updateSendButton());
+  if (isKept) aside(() => hub.messageRenderer.collapseFinishedTurn(chatId));
+}
+
+function closeRows(hub: Hub, { chatId, reason }: TurnEnded): void {
+  aside(() => closeStatus(hub, chatId));
+  aside(() => hub.messageRenderer.finalizeCompactionInChat(chatId, reason === 'done'));
+  aside(() => hub.messageRenderer.finalizeThinkingInChat(chatId));
+  aside(() => {
+    // The last scene of a turn that failed isn't worth a place in the chat.
+    if (reason === 'done' || reason === 'stopped') hub.statusManager.flushBlenderPreview(chatId);
+  });
+}
+
+function showCost(hub: Hub, chatId: string, startedAt: number | undefined): void {
+  if (hub.completeTurnActionCost(chatId) <= 0) return;
+  hub.syncLatestTurnActionCost(chatId, startedAt ? Date.now() - startedAt : null);
+}
+
+/** A playtest of another chat goes on. */
+export function clearOwnPlaytest(hub: Hub, chatId: string | null, reason: TurnEndReason): void {
+  const owner = hub.store.get('activePlaytestChatId');
+  if (owner === null || owner === chatId) hub.clearPlaytestState(reason);
+}
