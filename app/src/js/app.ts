@@ -1,3 +1,4 @@
+import { PlaytestPanel } from './cards/playtest/playtest-panel.ts';
 import { ChatManager } from './chats/lifecycle/chat-manager.ts';
 import { Sidebar } from './chats/navigation/sidebar.ts';
 import { SidebarHoverCard } from './chats/navigation/sidebar-hover-card.ts';
@@ -148,7 +149,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.sidebarHoverCard.bind();
     this.composerDropdowns = new notYet.ComposerDropdowns(this);
     this.composerFooter = new ComposerFooter(this);
-    this.playtestPanel = new notYet.PlaytestPanel();
+    this.playtestPanel = new PlaytestPanel(this);
     this.diffPreview = new DiffPreview(this);
     this.settings = new Settings(this);
     this.settings.applyDiffTheme(getRaw(KEYS.diffTheme) ?? 'studio');

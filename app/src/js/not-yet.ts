@@ -343,39 +343,15 @@ export const NOTICE_FRAMES = { studio_restart_needed: null, blender_install: nul
 
 // ---- playtest cards
 
-import type { PlaytestPanelApi } from './core/contracts/cards.ts';
-
-export class PlaytestPanel implements PlaytestPanelApi {
-  show(): void {}
-  hide(): void {}
-  setResult(): void {}
-  updateStatus(): void {}
-  addScript(): void {}
-  addScriptScreenshots(): void {}
-  createElement(): HTMLElement {
-    return document.createElement('div');
-  }
-  resolveResultTarget(chatId: string | null): { panelId: string | null; chatId: string | null } {
-    return { panelId: null, chatId };
-  }
-  getLatestResultMessage(): string {
-    return '';
-  }
-}
-
 // ---- galleries, effect sheets and 3D previews
 
 import type { TimelineItem } from './core/records.ts';
 
-export const CARD_FRAMES = { render_gallery: null, blender_preview: null, blender_import_progress: null };
+export const CARD_FRAMES = { blender_preview: null, blender_import_progress: null };
 
 /** These items wait in the timeline, unseen. */
-export const isUndrawnItem = (item: TimelineItem) =>
-  item.type === 'render_gallery' || item.type === 'vfx_sheet' || item.type === 'blender_preview';
+export const isUndrawnItem = (item: TimelineItem) => item.type === 'blender_preview';
 
-export function addToVfxSheet(): void {}
-export function syncRenderGalleryElement(): void {}
-export function syncVfxSheetElement(): void {}
 export function attachBlenderPreview(): void {}
 export function flushBlenderPreview(): void {}
 export function applyBlenderImportProgress(): void {}

@@ -215,7 +215,9 @@ async function buildModel({ turn, studio }: Work): Promise<void> {
   await studio.buildCoin();
   await studio.renderCoins();
   await studio.importCoin();
-  turn.say('The coin is in `game.ReplicatedStorage.Models`, and three renders of it are uploaded as icons.');
+  turn.say(
+    'The coin is in `game.ReplicatedStorage.Models`, and two of its three renders are uploaded as icons.',
+  );
 }
 
 async function buildEffect({ turn, studio }: Work): Promise<void> {

@@ -38,9 +38,9 @@ export class Studio {
   }
 
   /** A new name each time: the page never asks for the same picture twice. */
-  async #save(extension: 'png' | 'glb', content: Uint8Array): Promise<string> {
-    await mkdir(this.#pictures, { recursive: true });
-    const path = join(this.#pictures, `${randomUUID()}.${extension}`);
+  async #save(extension: 'png' | 'glb', content: Uint8Array, folder = this.#pictures): Promise<string> {
+    await mkdir(folder, { recursive: true });
+    const path = join(folder, `${randomUUID()}.${extension}`);
     await writeFile(path, content);
     return path;
   }
@@ -95,9 +95,11 @@ export class Studio {
   async renderCoins(): Promise<void> {
     const turn = this.#turn;
     const galleryId = randomUUID();
+    // The page offers to open only folders of this form.
+    const dir = join(this.#pictures, 'Quorvex', 'Renders', `Coins-${galleryId.slice(0, 8)}`);
     const images = await Promise.all(
       RENDERS.map(async ({ name, metal }) => ({
-        path: await this.#save('png', paintCoin(0.25, metal)),
+        path: await this.#save('png', paintCoin(0.25, metal), dir),
         name,
         ...RENDER_SIZE,
       })),
@@ -106,11 +108,15 @@ export class Studio {
       type: 'render_gallery',
       gallery_id: galleryId,
       title: 'Coins',
-      dir: this.#pictures,
+      dir,
     } as const;
     turn.send({ ...gallery, images });
     await turn.pause(2);
-    const uploaded = images.map((image, index) => ({ ...image, asset_id: String(91820473615 + index * 7) }));
+    const uploaded = images.map((image, index) =>
+      index === images.length - 1
+        ? { ...image, upload_error: 'Roblox is limiting uploads. Try again in a minute.' }
+        : { ...image, asset_id: String(91820473615 + index * 7) },
+    );
     turn.send({ ...gallery, images: uploaded });
   }
 

@@ -230,11 +230,16 @@ export interface DiffItem extends TimelineBase {
   scriptType?: string;
 }
 
+export interface PlaytestScreenshot {
+  path: string;
+  filename: string;
+}
+
 export interface PlaytestScript {
   id: string;
   runContext: 'server' | 'client';
   code: string;
-  screenshots: { path: string; filename?: string }[];
+  screenshots: PlaytestScreenshot[];
   timestamp: number;
 }
 
@@ -244,7 +249,7 @@ export interface PlaytestItem extends TimelineBase {
   statusText: string;
   scripts: PlaytestScript[];
   finalMessage: string | null;
-  resultMessages: string[];
+  resultMessages?: string[];
   collapsed: boolean;
 }
 
@@ -278,7 +283,8 @@ export interface VfxFrame {
   focus?: string;
   width?: number;
   height?: number;
-  seq: number;
+  /** Order of arrival. */
+  seq?: number;
 }
 
 export interface VfxSheetItem extends TimelineBase {

@@ -144,8 +144,8 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   showPlaytestPanel(chatId) {
     this.playtestPanel.show(chatId);
   },
-  hidePlaytestPanel(finalMessage) {
-    this.playtestPanel.hide(finalMessage);
+  hidePlaytestPanel(finalMessage, chatId = null) {
+    this.playtestPanel.hide(finalMessage, chatId);
   },
   setPlaytestResult(message, chatId = null) {
     this.playtestPanel.setResult(message, chatId);

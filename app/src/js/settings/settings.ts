@@ -1,5 +1,6 @@
 /** The settings page. Some of its controls act at once, the others together at Save. */
 
+import { RenderStyleSettingsPanel } from '../cards/renders/render-style-panel.ts';
 import { openExternalUrl } from '../core/community-links.ts';
 import type { SettingsApi } from '../core/contracts/settings.ts';
 import type { ElementId } from '../core/element-ids.ts';
@@ -27,6 +28,10 @@ export class Settings implements SettingsApi {
   private readonly balance: AccountBalanceCounter;
   private readonly account: AccountSync;
   private readonly themeCards = new ThemeCards((theme) => this.applyDiffTheme(theme));
+  private readonly renderStylePanel = new RenderStyleSettingsPanel({
+    onChange: () => this.hub.sendRenderStylePreference(),
+    syncDropdown: (controlId) => this.hub.syncComposerDropdown(controlId),
+  });
   /** What the window was opened with. */
   private _startupTransparency: boolean | null = null;
   /** The list of sections stands in the sidebar's place, which opens for it. */
@@ -51,6 +56,7 @@ export class Settings implements SettingsApi {
     this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
     this.check('discord-rpc-checkbox', this.hub.isDiscordRpcEnabled());
     this.check('add-quorvex-mcp-server-checkbox', this.hub.isAddQuorvexMCPServerEnabled());
+    this.renderStylePanel.open();
     void updatePluginStatus();
     // By then the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());

@@ -157,6 +157,8 @@ function createAnswers(hub: TestHub): Answers {
     },
     playtestPanel: {
       createElement: unanswered,
+      isRunningOnScreen: () => false,
+      resolvePlaytestTarget: (chatId) => ({ panelId: null, chatId }),
       resolveResultTarget: (chatId) => ({ panelId: null, chatId }),
       getLatestResultMessage: () => '',
     },

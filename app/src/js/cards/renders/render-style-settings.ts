@@ -1,6 +1,6 @@
 /** The default look of the item icons that the agent renders. The helper is told only what differs from the style. */
 import { isRecord } from '../../core/outside-values.ts';
-import { getJSON, KEYS } from '../../core/storage.ts';
+import { getJSON, KEYS, set } from '../../core/storage.ts';
 import type { RenderStyle as RenderStyleOverrides, SetRenderStyleFrame } from '../../protocol/frames.ts';
 
 export const RENDER_STYLE_TOGGLES = Object.freeze(['outline', 'halo', 'sparkles', 'glow', 'gloss'] as const);
@@ -68,6 +68,12 @@ export function normalizeRenderStyle(value: unknown): RenderStyle {
 
 export function loadRenderStyle(): RenderStyle {
   return normalizeRenderStyle(getJSON(KEYS.renderStyle, null));
+}
+
+export function saveRenderStyle(value: unknown): RenderStyle {
+  const style = normalizeRenderStyle(value);
+  set(KEYS.renderStyle, JSON.stringify(style));
+  return style;
 }
 
 export function renderStyleOverrides(value: RenderStyle): Omit<RenderStyleOverrides, 'style'> {

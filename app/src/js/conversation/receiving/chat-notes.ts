@@ -4,9 +4,10 @@ import type { Hub } from '../../core/hub.ts';
 import { isRecord, readText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, ImageItem, RawHtmlItem } from '../../core/records.ts';
-import * as notYet from '../../not-yet.ts';
+import { isVfxFrameMessage } from '../../timeline/vfx/sheet-item.ts';
 import type { FrameContext } from './frame-context.ts';
 import { readFields } from './payload.ts';
+import { onVfxFrame } from './picture-cards.ts';
 
 const MAX_CAPTION_LENGTH = 200;
 const MAX_SAVE_NOTE_LENGTH = 1000;
@@ -16,8 +17,8 @@ export function onChatImage(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
   const path = readText(ctx.msg.path).trim();
   if (!chat || !path) return;
-  if (ctx.msg.vfx_sheet) {
-    notYet.addToVfxSheet();
+  if (isVfxFrameMessage(ctx.msg)) {
+    onVfxFrame(hub, ctx);
     return;
   }
   const timestamp = Date.now();

@@ -16,6 +16,7 @@ import {
 } from './chat-notes.ts';
 import { createContext, type FrameContext, type FrameHandler, pickTargetChat } from './frame-context.ts';
 import { onLateTurnEnd } from './late-ends.ts';
+import { onRenderGallery } from './picture-cards.ts';
 import { onPlaytestEvent, onPlaytestResult, onPlaytestScript, onPlaytestScriptUpdate } from './playtest.ts';
 import { onAgentText, onEmit, onSubagentText, onThinking } from './replies.ts';
 import { onScriptDiff } from './script-diff.ts';
@@ -34,6 +35,7 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
   [MSG.WORKING_HINT]: onWorkingHint,
   [MSG.COMMAND_OUTPUT]: onCommandOutput,
   [MSG.CHAT_IMAGE]: onChatImage,
+  [MSG.RENDER_GALLERY]: onRenderGallery,
   [MSG.SCRIPT_SAVE_NOTICE]: onScriptSaveNotice,
   [MSG.SKILLS_NOTICE]: onSkillsNotice,
   [MSG.EMIT]: onEmit,

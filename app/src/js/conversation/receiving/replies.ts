@@ -4,7 +4,7 @@ import { normalizeThinkingContent } from '../../timeline/reasoning/thinking-bloc
 import { closeStatus } from '../turn-closing.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
-import { hasResolvablePlaytestTarget, LOGGED_CHARACTERS, routeToPlaytest } from './playtest.ts';
+import { hasPlaytestInTurn, LOGGED_CHARACTERS, routeToPlaytest } from './playtest.ts';
 
 export function onAgentText(hub: Hub, ctx: FrameContext): void {
   const text = readReply(ctx.msg.content, 'text');
@@ -32,7 +32,7 @@ export function onEmit(hub: Hub, ctx: FrameContext): void {
   if (!text) return;
   if (ctx.targetChatId) hub.finalizeCompactionInChat(ctx.targetChatId);
   const chat = ctx.getTargetChat();
-  if (routeToPlaytest(hub, ctx, text)) {
+  if (hasPlaytestInTurn(hub, ctx) && routeToPlaytest(hub, ctx, text)) {
     console.log('[EMIT] Playtest active - routing to playtest panel');
   } else if (chat) {
     hub.addEmitMessageToChat({ message: text }, chat);
@@ -56,7 +56,7 @@ function describeContent(content: unknown): string {
 function isDuplicateOfLatestPlaytestResult(hub: Hub, ctx: FrameContext, text: string): boolean {
   return (
     text.trim() !== '' &&
-    hasResolvablePlaytestTarget(hub, ctx) &&
+    hasPlaytestInTurn(hub, ctx) &&
     hub.playtestPanel.getLatestResultMessage(ctx.targetChatId) === text.trim()
   );
 }

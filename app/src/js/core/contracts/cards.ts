@@ -1,20 +1,28 @@
 /** Playtest cards and plan-mode items, as other features use them. */
 import type { AskQuestionItem, Chat, PlanEnterItem, PlanReviewItem, PlaytestItem } from '../records.ts';
 
+export interface PlaytestTarget {
+  panelId: string | null;
+  chatId: string | null;
+}
+
+/** `chatId` is the chat of a frame, whose cards alone it reaches; null for a frame that names none. */
 export interface PlaytestPanelApi {
   show(chatId: string | null): void;
-  hide(finalMessage?: string): void;
+  hide(finalMessage?: string, chatId?: string | null): void;
   setResult(message: string, chatId?: string | null): void;
+  /** Of the card that runs on screen; never stored. */
   updateStatus(text: string): void;
-  addScript(scriptId: string, runContext: string, code: string, chatId?: string | null): void;
-  addScriptScreenshots(
-    scriptId: string,
-    screenshots: { path: string; filename?: string }[],
-    chatId?: string | null,
-  ): void;
+  /** Whether a card of the chat on screen shows what its turn is doing, in place of activity rows. */
+  isRunningOnScreen(): boolean;
+  addScript(scriptId: string, runContext: 'server' | 'client', code: string, chatId?: string | null): void;
+  /** The list as the frame has it. */
+  addScriptScreenshots(scriptId: string, screenshots: unknown, chatId?: string | null): void;
   createElement(item: PlaytestItem): HTMLElement;
-  /** The card that a result belongs to: both ids, or none. */
-  resolveResultTarget(chatId: string | null): { panelId: string | null; chatId: string | null };
+  /** The card of the chat's last turn. */
+  resolvePlaytestTarget(chatId: string | null): PlaytestTarget;
+  /** The chat's newest card: a result may come after its turn. */
+  resolveResultTarget(chatId: string | null): PlaytestTarget;
   getLatestResultMessage(chatId: string | null): string;
 }
 

@@ -51,7 +51,7 @@ export class LiveRows {
 
   show(label: string, detail: string, command: string): void {
     if (detail && isTempPath(detail)) return;
-    if (this.hub.isPlaytestActive() && this.showOnPlaytest(joinStatusText(label, detail))) return;
+    if (this.showOnPlaytest(joinStatusText(label, detail))) return;
     const list = messageList();
     if (!list) return;
     const step = this.readStep(label, detail, command);
@@ -81,14 +81,17 @@ export class LiveRows {
     else for (const row of lookups) this.finalizeEntry(row);
   }
 
-  /** False when the card is gone: then the row shows as always. */
+  /** False when no card of this chat runs on screen: then the row shows as always. */
   private showOnPlaytest(text: string): boolean {
-    if (document.querySelector('.playtest-panel:not(.hidden)')) {
-      this.hub.updatePlaytestStatus(text);
+    const { hub } = this;
+    if (hub.playtestPanel.isRunningOnScreen()) {
+      hub.updatePlaytestStatus(text);
       return true;
     }
-    console.log('[STATUS] Clearing stale playtestActive in showStatus');
-    this.hub.clearPlaytestState('stale panel in status');
+    if (hub.isPlaytestActive() && hub.store.get('activePlaytestChatId') === hub.store.get('activeChatId')) {
+      console.log('[STATUS] Clearing stale playtestActive in showStatus');
+      hub.clearPlaytestState('stale panel in status');
+    }
     return false;
   }
 

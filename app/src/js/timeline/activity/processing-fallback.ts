@@ -38,7 +38,7 @@ export class ProcessingFallback {
   private ensureProcessingFallback(chatId: string): void {
     const { hub } = this;
     const isWaitedFor =
-      isOnScreen(hub, chatId) && hub.store.isChatProcessing(chatId) && !hub.isPlaytestActive();
+      isOnScreen(hub, chatId) && hub.store.isChatProcessing(chatId) && !hub.playtestPanel.isRunningOnScreen();
     if (!isWaitedFor) return;
     const silence = Date.now() - (this.streamActivityAt.get(chatId) ?? 0);
     if (silence < MIN_SILENCE_MS) {

@@ -123,7 +123,7 @@ export class ThinkingHeadlines {
 
   private applyOnScreen(chat: Chat, { itemId, pending }: HeadlineState): boolean {
     const list = messageList();
-    if (!list || this.hub.isPlaytestActive()) return false;
+    if (!list || this.hub.playtestPanel.isRunningOnScreen()) return false;
     if (findLiveRow(list)?.dataset.label !== 'Thinking') this.hub.showStatus('Thinking');
     const row = findLiveRow(list);
     if (!row) return false;

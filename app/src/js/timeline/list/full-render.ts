@@ -42,6 +42,7 @@ import {
   shouldInsertTurnSeparatorBefore,
 } from './item-rules.ts';
 import { messageList } from './message-list.ts';
+import { createPictureCard } from './picture-cards.ts';
 import {
   createAnsweredSummary,
   createCancelledNotice,
@@ -223,6 +224,8 @@ class Drawing {
       case 'user':
       case 'error':
       case 'image':
+      case 'render_gallery':
+      case 'vfx_sheet':
       case 'raw_html':
       case 'ask_question':
       case 'plan_review':
@@ -251,6 +254,10 @@ class Drawing {
         break;
       case 'image':
         list.append(createChatImageElement(hub, item));
+        break;
+      case 'render_gallery':
+      case 'vfx_sheet':
+        list.append(createPictureCard(hub, item));
         break;
       case 'raw_html':
         list.append(createRawHtmlElement(item));

@@ -12,8 +12,10 @@ import type {
   ImageItem,
   NewTimelineItem,
   RawHtmlItem,
+  RenderGalleryItem,
   TimelineItem,
   TurnCostMeta,
+  VfxSheetItem,
 } from '../../core/records.ts';
 import * as notYet from '../../not-yet.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
@@ -28,6 +30,7 @@ import * as turnCosts from '../turns/turn-costs.ts';
 import { appendLiveReply } from './bubbles.ts';
 import { renderTimeline } from './full-render.ts';
 import { appendLive } from './message-list.ts';
+import { syncPictureCard } from './picture-cards.ts';
 import { createChatImageElement, createRawHtmlElement } from './pictures-and-notes.ts';
 import { renderStorageSaveStatus } from './storage-banner.ts';
 import { TimelineWindow } from './timeline-window.ts';
@@ -168,8 +171,13 @@ export class MessageRenderer implements MessageRendererApi {
     appendLive(this.hub, createChatImageElement(this.hub, item));
   }
 
-  readonly syncRenderGalleryElement = notYet.syncRenderGalleryElement;
-  readonly syncVfxSheetElement = notYet.syncVfxSheetElement;
+  syncRenderGalleryElement(item: RenderGalleryItem, created: boolean): void {
+    syncPictureCard(this.hub, item, created);
+  }
+
+  syncVfxSheetElement(item: VfxSheetItem, created: boolean): void {
+    syncPictureCard(this.hub, item, created);
+  }
 
   // ---- what turns cost
 
