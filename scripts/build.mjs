@@ -19,6 +19,7 @@ const BUILD = process.env.QUORVEX_BUILD_DIR ?? join(ROOT, 'build');
 const PAGE_BUNDLES = {
   page: 'js/main.ts',
   harness: 'js/quorvex-harness/runner-bundle.ts',
+  viewer: 'js/cards/blender/scene/viewer-bundle.ts',
 };
 
 const ASSET_TYPES = ['.woff2', '.webp', '.png', '.jpg', '.svg', '.mp3'];

@@ -35,10 +35,13 @@ test('a packaged application holds no peer, and the licence of all that it has f
       'preload.cjs',
       'src',
     ]);
+    expect(await readdir(join(application, 'src'))).toEqual(
+      expect.arrayContaining(['harness.js', 'viewer.js']),
+    );
     const notices = await readFile(join(application, 'src', 'THIRD-PARTY-NOTICES.txt'), 'utf8');
     const [, ...sections] = notices.split(/^-{80}\n/m);
     const names = sections.filter((_, index) => index % 2 === 0).map((name) => name.split(/\s/)[0]);
-    expect(names).toEqual(expect.arrayContaining(['marked', 'lucide', 'gopherjs', 'mona-sans']));
+    expect(names).toEqual(expect.arrayContaining(['marked', 'lucide', 'three', 'gopherjs', 'mona-sans']));
     for (const text of sections.filter((_, index) => index % 2 === 1)) expect(text).toMatch(/copyright/i);
   } finally {
     await rm(folder, { recursive: true, force: true });

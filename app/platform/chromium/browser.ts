@@ -42,6 +42,9 @@ const IS_ROOT = process.getuid?.() === 0;
 /** The sandbox can't start for root; the second switch keeps the browser from saying so in the window. */
 const AS_ROOT = ['--no-sandbox', '--test-type'];
 
+/** Such a machine has no graphics card as a rule, and the browser draws 3D without one only when it is told to. */
+const OFF_SCREEN = ['--headless=new', '--enable-unsafe-swiftshader'];
+
 const END_GRACE_MS = 3000;
 
 export interface BrowserOptions {
@@ -87,7 +90,7 @@ export class Browser {
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
       ...(IS_ROOT ? AS_ROOT : []),
-      ...(options.headless ? ['--headless=new'] : []),
+      ...(options.headless ? OFF_SCREEN : []),
       ...options.switches,
     ];
     // A process group of its own: Ctrl-C in the terminal reaches the host alone, which then closes the browser.

@@ -339,22 +339,11 @@ export function wireAnnouncements(hub: Hub): void {
 
 // ---- notices of Studio and Blender
 
-export const NOTICE_FRAMES = { studio_restart_needed: null, blender_install: null };
+export const NOTICE_FRAMES = { studio_restart_needed: null };
 
 // ---- playtest cards
 
 // ---- galleries, effect sheets and 3D previews
-
-import type { TimelineItem } from './core/records.ts';
-
-export const CARD_FRAMES = { blender_preview: null, blender_import_progress: null };
-
-/** These items wait in the timeline, unseen. */
-export const isUndrawnItem = (item: TimelineItem) => item.type === 'blender_preview';
-
-export function attachBlenderPreview(): void {}
-export function flushBlenderPreview(): void {}
-export function applyBlenderImportProgress(): void {}
 
 // ---- plans
 

@@ -212,11 +212,13 @@ async function buildModel({ turn, studio }: Work): Promise<void> {
     'Sketching the coin',
     'A coin reads best with a raised rim. Three metals give the shop a choice.',
   );
+  await studio.installBlender();
   await studio.buildCoin();
   await studio.renderCoins();
   await studio.importCoin();
+  await studio.rigCoin();
   turn.say(
-    'The coin is in `game.ReplicatedStorage.Models`, and two of its three renders are uploaded as icons.',
+    'The coin is in `game.ReplicatedStorage.Models`, with a hop for when it is collected, and two of its three renders are uploaded as icons.',
   );
 }
 

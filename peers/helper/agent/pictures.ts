@@ -168,6 +168,26 @@ export function paintCoin(turn: number, metal: Colour = GOLD): Buffer {
   return canvas.toPng();
 }
 
+/** What is stamped on a coin, as the texture of its model: a rim, a ring of beads and a star. */
+export function paintCoinFace(): Buffer {
+  const canvas = new Canvas(512, 512);
+  const deep = mix(GOLD, [150, 84, 18], 0.6);
+  canvas.rectangle(GOLD, 0, 0, 1, 1);
+  canvas.disc(mix(deep, [70, 36, 8], 0.5), 0.5, 0.5, 0.41, 0.01);
+  canvas.disc(deep, 0.5, 0.5, 0.395, 0.02);
+  for (let bead = 0; bead < 30; bead += 1) {
+    const angle = (bead / 30) * 2 * Math.PI;
+    canvas.disc(GOLD, 0.5 + Math.cos(angle) * 0.35, 0.5 + Math.sin(angle) * 0.35, 0.014, 0.2);
+  }
+  const fifth = (2 * Math.PI) / 5;
+  const turnOf = (x: number, y: number) => ((Math.atan2(x - 0.5, 0.5 - y) + 2.5 * fifth) % fifth) - fifth / 2;
+  canvas.paint(
+    (x, y) => (turnOf(x, y) < 0 ? mix(GOLD, [255, 250, 226], 0.45) : GOLD),
+    (x, y) => (0.1 - Math.hypot(x - 0.5, y - 0.5) * Math.sin(Math.abs(turnOf(x, y)) + 0.36)) * 400,
+  );
+  return canvas.toPng();
+}
+
 /** A burst of sparks after so many seconds. */
 export function paintBurst(seconds: number, fromAbove: boolean): Buffer {
   const canvas = new Canvas(RENDER_SIZE.width, RENDER_SIZE.height);

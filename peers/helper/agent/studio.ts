@@ -1,10 +1,11 @@
 /** What the agent does in Studio and Blender. Nothing of either runs: the pictures are painted, the outputs are known. */
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Turn } from '../turn.ts';
 import { buildCoinGlb } from './coin-model.ts';
-import { paintBurst, paintCoin, paintScreenshot, RENDER_SIZE } from './pictures.ts';
+import { paintBurst, paintCoin, paintCoinFace, paintScreenshot, RENDER_SIZE } from './pictures.ts';
 
 const RENDERS = [
   { name: 'Gold coin', metal: [246, 196, 72] },
@@ -14,10 +15,17 @@ const RENDERS = [
 
 const MODEL_SCRIPT = `import bpy
 
-bpy.ops.mesh.primitive_cylinder_add(vertices=32, radius=1, depth=0.24)
+bpy.ops.mesh.primitive_cylinder_add(vertices=64, radius=1, depth=0.24)
 coin = bpy.context.object
 coin.name = "Coin"
 coin.data.materials.append(bpy.data.materials.new("Gold"))`;
+
+const STAMP_SCRIPT = `nodes = bpy.data.materials["Gold"].node_tree
+face = nodes.nodes.new("ShaderNodeTexImage")
+face.image = bpy.data.images.load("//coin-face.png")
+nodes.links.new(face.outputs["Color"], nodes.nodes["Principled BSDF"].inputs["Base Color"])`;
+
+const BLENDER = { version: '4.5', total: 371_000_000 } as const;
 
 const SERVER_CHECK = `local player = game.Players:GetPlayers()[1]
 player.Character:PivotTo(workspace.Course.Pads["7"].CFrame + Vector3.new(0, 4, 0))
@@ -74,12 +82,42 @@ export class Studio {
     turn.send({ type: 'playtest_event', event: 'stop', message: verdict });
   }
 
+  /** The first request that needs Blender installs it. */
+  async installBlender(): Promise<void> {
+    const turn = this.#turn;
+    const mark = join(this.#pictures, 'blender-installed');
+    if (existsSync(mark)) return;
+    for (const share of [0.08, 0.31, 0.58, 0.84, 1]) {
+      const received = Math.round(BLENDER.total * share);
+      turn.send({ type: 'blender_install', content: { state: 'downloading', ...BLENDER, received } });
+      await turn.pause(0.3);
+    }
+    for (const state of ['verifying', 'extracting', 'ready'] as const) {
+      turn.send({ type: 'blender_install', content: { state, version: BLENDER.version } });
+      await turn.pause(0.6);
+    }
+    await mkdir(this.#pictures, { recursive: true });
+    await writeFile(mark, BLENDER.version);
+  }
+
+  async #preview(tool: 'run_python' | 'import' | 'rig', name: string, model: Uint8Array): Promise<void> {
+    this.#turn.send({
+      type: 'blender_preview',
+      path: await this.#save('glb', model),
+      objects: 1,
+      tool,
+      name,
+    });
+  }
+
   async buildCoin(): Promise<void> {
     const turn = this.#turn;
     await turn.hint('Running Python', '', MODEL_SCRIPT);
-    turn.send({ type: 'command_output', command: MODEL_SCRIPT, output: 'Coin: 96 vertices, 1 material' });
-    const model = await this.#save('glb', buildCoinGlb());
-    turn.send({ type: 'blender_preview', path: model, objects: 1, tool: 'run_python', name: 'Coin' });
+    turn.send({ type: 'command_output', command: MODEL_SCRIPT, output: 'Coin: 128 vertices, 1 material' });
+    await this.#preview('run_python', 'Coin', buildCoinGlb());
+    await turn.pause();
+    await turn.hint('Running Python', '', STAMP_SCRIPT);
+    await this.#preview('run_python', 'Coin', buildCoinGlb({ face: paintCoinFace() }));
     await turn.hint('Checking Blender render');
     const render = await this.#save('png', paintCoin(0.35));
     turn.send({
@@ -143,6 +181,13 @@ export class Studio {
       await turn.pause();
     }
     turn.actions += 1;
+    await this.#preview('import', 'Coin', buildCoinGlb({ face: paintCoinFace() }));
+  }
+
+  async rigCoin(): Promise<void> {
+    await this.#turn.hint('Importing animation', 'Hop');
+    this.#turn.actions += 1;
+    await this.#preview('rig', 'Coin, hopping', buildCoinGlb({ face: paintCoinFace(), hops: true }));
   }
 
   async showEffect(name: string): Promise<void> {

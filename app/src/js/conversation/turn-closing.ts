@@ -50,10 +50,7 @@ function closeRows(hub: Hub, { chatId, reason }: TurnEnded): void {
   aside(() => closeStatus(hub, chatId));
   aside(() => hub.messageRenderer.finalizeCompactionInChat(chatId, reason === 'done'));
   aside(() => hub.messageRenderer.finalizeThinkingInChat(chatId));
-  aside(() => {
-    // The last scene of a turn that failed isn't worth a place in the chat.
-    if (reason === 'done' || reason === 'stopped') hub.statusManager.flushBlenderPreview(chatId);
-  });
+  aside(() => hub.statusManager.flushBlenderPreview(chatId));
 }
 
 function showCost(hub: Hub, chatId: string, startedAt: number | undefined): void {

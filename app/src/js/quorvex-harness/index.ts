@@ -1,9 +1,10 @@
 import type { QuorvexHarnessApi } from '../core/contracts/harness.ts';
 import type { WebSocketManagerApi } from '../core/contracts/link.ts';
 import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
+import { loadOnce } from '../ui/load-bundle.ts';
 import type { CommandResult } from './command.ts';
 import type { FileRequest } from './interpreter/file-requests.ts';
-import { loadOnce, loadRunnerBundle } from './load-runner.ts';
+import { loadRunnerBundle } from './load-runner.ts';
 import { DEFAULT_TIMEOUT_MS, readRequest } from './request.ts';
 import type { HarnessRunner } from './runner-bundle.ts';
 import type { HarnessParser } from './syntax/parser.ts';

@@ -22,12 +22,16 @@ function toastStack(): HTMLElement {
   return stack;
 }
 
+export function hideNoticeToast(toast: HTMLElement): void {
+  toast.classList.remove('visible');
+  setTimeout(() => toast.remove(), HIDE_MS);
+}
+
 /** A notice that stays until the user dismisses it. */
 export function showNoticeToast(notice: NoticeToast): HTMLElement {
   function dismiss(): void {
     notice.onDismiss?.();
-    toast.classList.remove('visible');
-    setTimeout(() => toast.remove(), HIDE_MS);
+    hideNoticeToast(toast);
   }
 
   const toast = el(

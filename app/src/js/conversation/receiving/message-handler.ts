@@ -7,6 +7,7 @@ import type { DispatchedFrame, InboundFrame, Received } from '../../protocol/fra
 import { MSG } from '../../protocol/messages.ts';
 import { onError } from '../errors/turn-errors.ts';
 import { onCommandOutput, onWorkingHint } from './activity.ts';
+import { onBlenderImportProgress, onBlenderInstall, onBlenderPreview } from './blender.ts';
 import {
   onChatImage,
   onPathMapping,
@@ -34,6 +35,9 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
   [MSG.USAGE]: onContextWindowUsage,
   [MSG.WORKING_HINT]: onWorkingHint,
   [MSG.COMMAND_OUTPUT]: onCommandOutput,
+  [MSG.BLENDER_PREVIEW]: onBlenderPreview,
+  [MSG.BLENDER_IMPORT_PROGRESS]: onBlenderImportProgress,
+  [MSG.BLENDER_INSTALL]: onBlenderInstall,
   [MSG.CHAT_IMAGE]: onChatImage,
   [MSG.RENDER_GALLERY]: onRenderGallery,
   [MSG.SCRIPT_SAVE_NOTICE]: onScriptSaveNotice,
@@ -61,8 +65,6 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
   ...notYet.REMOTE_FRAMES,
 
   ...notYet.NOTICE_FRAMES,
-
-  ...notYet.CARD_FRAMES,
 
   ...notYet.PLAN_FRAMES,
 };

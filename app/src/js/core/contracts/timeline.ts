@@ -3,6 +3,7 @@ import type {
   BlenderImportProgressFrame,
   BlenderPreviewFrame,
   ChatImageFrame,
+  Received,
 } from '../../protocol/frames.ts';
 import type {
   Chat,
@@ -84,6 +85,12 @@ export interface MessageRendererApi {
   updateChatWelcome(show: boolean): void;
 }
 
+/** Of a `blender_preview` frame as it came. */
+export type BlenderPreviewFields = Omit<Received<BlenderPreviewFrame>, 'type'>;
+
+/** One report of Studio on an import. */
+export type BlenderImportProgress = Omit<BlenderImportProgressFrame, 'type' | 'session_id'>;
+
 export interface StatusManagerApi {
   show(label: string, detail?: string, command?: string): void;
   hide(): void;
@@ -108,9 +115,11 @@ export interface StatusManagerApi {
     options?: { final?: boolean },
   ): boolean;
   settleForNewReasoning(chatId: string, options?: { showThinking?: boolean }): void;
-  attachBlenderPreview(chatId: string, frame: BlenderPreviewFrame): void;
+  attachBlenderPreview(chatId: string, frame: BlenderPreviewFields): void;
   flushBlenderPreview(chatId: string): void;
-  applyBlenderImportProgress(chatId: string, progress: Partial<BlenderImportProgressFrame>): void;
+  applyBlenderImportProgress(chatId: string, progress: BlenderImportProgress): void;
+  /** For a live import row that was drawn from the timeline. */
+  resumeBlenderImportProgress(row: HTMLElement, chatId: string): void;
 }
 
 /** A `script_diff` frame as it came; its fields are unchecked. */

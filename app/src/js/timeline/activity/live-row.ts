@@ -1,4 +1,5 @@
 /** Finding and reading activity rows of the chat on screen. */
+import { stopBlenderImportProgress } from '../../cards/blender/blender-import-progress.ts';
 import type { StatusItem } from '../../core/records.ts';
 import { el, findById } from '../../ui/dom.ts';
 
@@ -26,6 +27,7 @@ export function markRowDone(row: HTMLElement): void {
   row.classList.remove('status-active', 'status-thinking-headline');
   row.classList.add('status-done');
   row.querySelector('.status-spinner')?.remove();
+  stopBlenderImportProgress(row);
 }
 
 export const createSpinner = (): HTMLElement => el('span', { class: 'status-spinner spin' });

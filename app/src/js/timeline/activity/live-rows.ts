@@ -1,5 +1,9 @@
 /** The activity rows of the chat on screen: one for each step, live until the next one begins. */
 
+import {
+  isBlenderImportLabel,
+  startBlenderImportProgress,
+} from '../../cards/blender/blender-import-progress.ts';
 import type { Hub } from '../../core/hub.ts';
 import { formatDuration, isTempPath, toPastTense } from '../../core/text.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
@@ -147,6 +151,7 @@ export class LiveRows {
     );
     updateStatusText(text, label, detail, this.hub.store.getActiveChat());
     syncCommandNode(row, command);
+    if (isBlenderImportLabel(label)) startBlenderImportProgress(row);
     placeStatusElement(list, row, group);
     scrollChatMessagesToEnd();
     this.hub.messageRenderer.enforceLiveMountedItemCap();

@@ -1,4 +1,5 @@
 /** Activity rows drawn from a timeline. */
+import { BLENDER_IMPORT_LABEL } from '../../cards/blender/blender-import-progress.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
@@ -30,6 +31,8 @@ export function createStatusElement(hub: Hub, item: DrawnStatus, mayBeLive = fal
   if (item.thinkingHeadline) text.textContent = item.thinkingHeadline;
   else showSavedText(text, shown, chat);
   content.append(fromMarkup(statusCommandHTML(item.command, item.commandOutput)));
+  if (isLive && item.text.startsWith(BLENDER_IMPORT_LABEL))
+    hub.statusManager.resumeBlenderImportProgress(row, chat.id);
   return row;
 }
 

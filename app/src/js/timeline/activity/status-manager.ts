@@ -1,11 +1,15 @@
-import type { StatusManagerApi } from '../../core/contracts/timeline.ts';
+import type {
+  BlenderImportProgress,
+  BlenderPreviewFields,
+  StatusManagerApi,
+} from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { StatusItem, TurnCostMeta } from '../../core/records.ts';
-import * as notYet from '../../not-yet.ts';
 import { installSearchGroupToggle } from '../folds/search-group.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { isQuickLookupStatusText } from './activity-kinds.ts';
+import { BlenderHandoff } from './blender-handoff.ts';
 import { attachCommandOutput, installCommandToggle } from './command-chips.ts';
 import { LiveRows } from './live-rows.ts';
 import { ProcessingFallback } from './processing-fallback.ts';
@@ -23,6 +27,7 @@ export class StatusManager implements StatusManagerApi {
   private readonly savedRows: SavedRows;
   private readonly fallback: ProcessingFallback;
   private readonly costs: TurnCostMeter;
+  private readonly blender: BlenderHandoff;
 
   constructor(private readonly hub: Hub) {
     this.headlines = new ThinkingHeadlines(hub);
@@ -30,6 +35,7 @@ export class StatusManager implements StatusManagerApi {
     this.savedRows = new SavedRows(hub, this.headlines);
     this.fallback = new ProcessingFallback(hub);
     this.costs = new TurnCostMeter(hub);
+    this.blender = new BlenderHandoff(hub);
     installCommandToggle();
     installSearchGroupToggle();
   }
@@ -121,7 +127,19 @@ export class StatusManager implements StatusManagerApi {
     return this.costs.getTurnCreditsMode(chatId);
   }
 
-  readonly attachBlenderPreview = notYet.attachBlenderPreview;
-  readonly flushBlenderPreview = notYet.flushBlenderPreview;
-  readonly applyBlenderImportProgress = notYet.applyBlenderImportProgress;
+  attachBlenderPreview(chatId: string, frame: BlenderPreviewFields): void {
+    this.blender.attachPreview(chatId, frame);
+  }
+
+  flushBlenderPreview(chatId: string): void {
+    this.blender.flushPreview(chatId);
+  }
+
+  applyBlenderImportProgress(chatId: string, progress: BlenderImportProgress): void {
+    this.blender.applyImportProgress(chatId, progress);
+  }
+
+  resumeBlenderImportProgress(row: HTMLElement, chatId: string): void {
+    this.blender.resumeImportProgress(row, chatId);
+  }
 }

@@ -1,4 +1,10 @@
 /** Draws the chat on screen anew, from the start of its window to the end of its timeline. */
+import {
+  createBlenderPreviewElement,
+  pruneBlenderPreviews,
+  syncLiveBlenderPreview,
+} from '../../cards/blender/blender-preview.ts';
+import { planLegacyPreviews } from '../../cards/blender/legacy-previews.ts';
 import type { RenderOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { passOver } from '../../core/pass-over.ts';
@@ -10,7 +16,6 @@ import type {
   ThinkingItem,
   TimelineItem,
 } from '../../core/records.ts';
-import * as notYet from '../../not-yet.ts';
 import { getChatMessagesScroller, scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { createRuntimeSetupElement, isRuntimeSetup } from '../activity/runtime-setup.ts';
@@ -59,11 +64,13 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   const chat = hub.store.getActiveChat();
   if (!chat) {
     list.replaceChildren();
+    syncPreviews(null);
     return;
   }
   if (chat._storageError) {
     hub.messageRenderer.updateChatWelcome(false);
     list.replaceChildren(createErrorElement(hub, chat._storageError, {}));
+    syncPreviews(null);
     return;
   }
   const timeline = ensureTimelineForChat(chat);
@@ -75,10 +82,17 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   drawing.drawItems();
   // In one step: an empty list in between would lose the scroll position.
   list.replaceChildren(...drawing.list.childNodes);
+  syncPreviews(chat.id);
   if (options.animateFoldClosing) closeLastFold(list);
   applyScrollBehavior(options);
   window.scheduleFillViewport();
   hub.planModeManager.syncComposerDock();
+}
+
+/** Once the new list is in the page, and before it is scrolled: the dock adds to its height. */
+function syncPreviews(chatId: string | null): void {
+  pruneBlenderPreviews();
+  syncLiveBlenderPreview(chatId);
 }
 
 function logPlaytests(timeline: readonly TimelineItem[]): void {
@@ -154,12 +168,15 @@ class Drawing {
   }
 
   drawItems(): void {
+    const legacyPreviews = planLegacyPreviews(this.timeline, this.start, this.isProcessing);
     for (let index = this.start; index < this.timeline.length; index += 1) {
       const item = this.timeline[index];
       if (!item) continue;
       const fold = this.folds.get(item);
       if (!fold) drawSafely(item, () => this.draw(item, index));
       else if (item === fold.items[0]) this.drawFold(fold);
+      const legacyPreview = legacyPreviews.get(index);
+      if (legacyPreview) this.list.append(createBlenderPreviewElement(legacyPreview));
     }
     const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
     if (this.isProcessing && !this.liveRowId && !isCompacting) {
@@ -223,6 +240,7 @@ class Drawing {
         break;
       case 'user':
       case 'error':
+      case 'blender_preview':
       case 'image':
       case 'render_gallery':
       case 'vfx_sheet':
@@ -233,7 +251,7 @@ class Drawing {
         // Never part of the work: `draw` has them.
         break;
       default:
-        if (!notYet.isUndrawnItem(item)) passOver(item);
+        passOver(item);
     }
   }
 
@@ -251,6 +269,9 @@ class Drawing {
         break;
       case 'error':
         list.append(createErrorElement(hub, item.content, item));
+        break;
+      case 'blender_preview':
+        list.append(createBlenderPreviewElement(item));
         break;
       case 'image':
         list.append(createChatImageElement(hub, item));

@@ -1,0 +1,39 @@
+/** What the notice says at each step of Blender's installation. */
+import { readNumber, readText } from '../../core/outside-values.ts';
+
+export interface InstallView {
+  mode: 'determinate' | 'indeterminate' | 'done' | 'error';
+  title: string;
+  detail: string;
+  /** Only with a determinate bar. */
+  percent?: number;
+}
+
+const megabytes = (bytes: number) => `${Math.round(bytes / 1_000_000)} MB`;
+
+export function describeInstall(progress: Readonly<Record<string, unknown>>): InstallView {
+  const blender = `Blender ${readText(progress.version)}`.trim();
+  const title = `Installing ${blender}`;
+  const waiting = (detail: string): InstallView => ({ mode: 'indeterminate', title, detail });
+  switch (progress.state) {
+    case 'downloading': {
+      const total = readNumber(progress.total) ?? 0;
+      if (total <= 0) return waiting('Downloading…');
+      const received = Math.min(Math.max(0, readNumber(progress.received) ?? 0), total);
+      const detail = `${megabytes(received)} of ${megabytes(total)}`;
+      return { mode: 'determinate', title, detail, percent: Math.floor((received * 100) / total) };
+    }
+    case 'verifying':
+      return waiting('Verifying download…');
+    case 'extracting':
+      return waiting('Unpacking…');
+    case 'ready':
+      return { mode: 'done', title: `${blender} installed`, detail: 'Ready for 3D modeling' };
+    case 'error': {
+      const detail = `${readText(progress.error) || 'Unknown error'}. It retries on the next Blender request.`;
+      return { mode: 'error', title: 'Blender install failed', detail };
+    }
+    default:
+      return waiting('Starting…');
+  }
+}
