@@ -96,6 +96,18 @@ test('a prompt titles its chat, runs, is steered, and its end releases one waiti
   expect(hub.isChatProcessing('a')).toBe(true);
 });
 
+test('a steer takes the running step along, and none that an earlier turn left open', () => {
+  const step = { type: 'status', timestamp: 1, text: 'Editing game.A', finalized: false } as const;
+  const order = () => a.timeline?.map((item) => (item.type === 'user' ? item.content : item.id));
+  a.timeline = [{ ...step, id: 'left' }];
+  type('one');
+  type('two');
+  expect(order()).toEqual(['left', 'one', 'two']);
+  a.timeline.push({ ...step, id: 'running' });
+  type('three');
+  expect(order()).toEqual(['left', 'one', 'two', 'three', 'running']);
+});
+
 test('a steer that came too late opens the next turn, once', () => {
   type('one');
   type('two');

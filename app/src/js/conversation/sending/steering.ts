@@ -3,6 +3,7 @@ import type { ExecutionSelection, SteerAnswer, SteerRejection } from '../../core
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
+import { findRunningTurnStart } from '../../timeline/turns/turns.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { describeImageOnlyPrompt } from './history.ts';
 import type { PromptQueue } from './prompt-queue.ts';
@@ -15,7 +16,7 @@ import { NOT_CONNECTED } from './turn-start.ts';
 /** The row of the step that still runs belongs below everything that the user has said. Whether it had to move. */
 export function moveActiveStatusAfterLatestTurnInput(timeline: TimelineItem[]): boolean {
   const index = timeline.findLastIndex((item) => item.type === 'status' && !item.finalized);
-  if (index < 0 || index === timeline.length - 1) return false;
+  if (index < findRunningTurnStart(timeline) || index === timeline.length - 1) return false;
   timeline.push(...timeline.splice(index, 1));
   return true;
 }

@@ -114,6 +114,7 @@ export interface StatusManagerApi {
     headline: string,
     options?: { final?: boolean },
   ): boolean;
+  finalizePendingThinkingHeadlineInChat(chatId: string): void;
   settleForNewReasoning(chatId: string, options?: { showThinking?: boolean }): void;
   attachBlenderPreview(chatId: string, frame: BlenderPreviewFields): void;
   flushBlenderPreview(chatId: string): void;

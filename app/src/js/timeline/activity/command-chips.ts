@@ -45,7 +45,7 @@ export function syncCommandNode(row: HTMLElement, command: string): void {
   if (!content || !command.trim()) return;
   let chip = content.querySelector<HTMLElement>('.status-command');
   if (!chip) {
-    const attrs = { role: 'button' };
+    const attrs = { role: 'button', 'aria-expanded': false };
     chip = el('code', { class: 'status-command', title: 'Click to expand', tabIndex: 0, attrs });
     content.append(chip);
   }
@@ -87,7 +87,7 @@ function showOutput(command: string, output: string): void {
       'div',
       { class: 'status-command-output' },
       el('div', { class: 'status-command-output-label' }, 'Output'),
-      el('pre', { class: 'status-command-output-text' }, text),
+      el('pre', { class: 'status-command-output-text', tabIndex: 0 }, text),
     ),
   );
 }
@@ -102,7 +102,7 @@ function toggle(event: Event): void {
   if (!(event.target instanceof Element)) return;
   const chip = event.target.closest<HTMLElement>('.status-command');
   if (!chip || isSelecting(chip)) return;
-  chip.classList.toggle('expanded');
+  chip.setAttribute('aria-expanded', String(chip.classList.toggle('expanded')));
   renderCommand(chip);
 }
 

@@ -2,6 +2,7 @@
 import { stopBlenderImportProgress } from '../../cards/blender/blender-import-progress.ts';
 import type { StatusItem } from '../../core/records.ts';
 import { el, findById } from '../../ui/dom.ts';
+import { stepOf } from './running-step.ts';
 
 /** A running compaction is a row too, but one of its own. */
 const LIVE_ROW = '.message-status.status-active:not(.message-compaction)';
@@ -34,8 +35,10 @@ export const createSpinner = (): HTMLElement => el('span', { class: 'status-spin
 
 /** For a row drawn from the timeline: from here on it is driven like one that a hint made. */
 export function markRowLive(row: HTMLElement, item: Omit<StatusItem, 'id'> & { id?: string }): void {
-  const { id, text, timestamp, thinkingHeadline, thinkingItemId } = item;
-  row.dataset.label = (!thinkingHeadline && text.split(' ', 1)[0]) || 'Thinking';
+  const { id, timestamp, thinkingHeadline, thinkingItemId } = item;
+  const { label, command } = stepOf(item);
+  row.dataset.label = (!thinkingHeadline && label) || 'Thinking';
+  if (command) row.dataset.command = command;
   row.dataset.startTime = String(timestamp || Date.now());
   if (id) row.dataset.statusId = id;
   if (thinkingHeadline) markHeadlineRow(row, thinkingItemId ?? '', thinkingHeadline);

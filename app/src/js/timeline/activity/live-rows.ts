@@ -5,6 +5,7 @@ import {
   startBlenderImportProgress,
 } from '../../cards/blender/blender-import-progress.ts';
 import type { Hub } from '../../core/hub.ts';
+import type { StatusItem } from '../../core/records.ts';
 import { formatDuration, isTempPath, toPastTense } from '../../core/text.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
@@ -28,6 +29,7 @@ import {
   messageList,
 } from './live-row.ts';
 import { firstOfLine, renderScriptsStatus, updateStatusText } from './row-text.ts';
+import { isAnotherCall, type RunningStep, rememberStep } from './running-step.ts';
 import { nextStatusId } from './status-ids.ts';
 import { findStatusItem, type ThinkingHeadlines } from './thinking-headlines.ts';
 import {
@@ -38,10 +40,7 @@ import {
   normalizeScriptStatusLabel,
 } from './wording.ts';
 
-interface Step {
-  label: string;
-  detail: string;
-  command: string;
+interface Step extends RunningStep {
   /** Names nothing: its row leaves the page when it is over, and the timeline never holds it. */
   isVague: boolean;
   group: StepGroupKind | null;
@@ -60,7 +59,7 @@ export class LiveRows {
     if (!list) return;
     const step = this.readStep(label, detail, command);
     const row = findLiveRow(list);
-    if (row && !isHeadlineRow(row) && continuesStep(row, step)) {
+    if (row && !isHeadlineRow(row) && continuesStep(row, this.itemOf(row), step)) {
       this.updateRow(row, step);
       return;
     }
@@ -110,25 +109,33 @@ export class LiveRows {
     return { label, detail, command, isVague, group };
   }
 
-  private updateRow(row: HTMLElement, step: Step): void {
-    this.hydrateSyntheticEntry(row, step);
+  private itemOf(row: HTMLElement): StatusItem | null {
     const chat = this.hub.store.getActiveChat();
+    return chat && findStatusItem(chat, row.dataset.statusId);
+  }
+
+  private updateRow(row: HTMLElement, step: Step): void {
+    // It knows nothing that the row doesn't say already.
+    if (step.isVague) return;
+    this.hydrateSyntheticEntry(row, step);
     const text = findStatusText(row);
-    if (text) updateStatusText(text, step.label, step.detail, chat);
+    if (text) updateStatusText(text, step.label, step.detail, this.hub.store.getActiveChat());
+    const item = this.itemOf(row);
+    if (item) rememberStep(item, step);
     if (!step.command) return;
     row.dataset.command = step.command;
     syncCommandNode(row, step.command);
     // Its output may arrive before the step ends, and is matched by the saved command.
-    const item = chat && findStatusItem(chat, row.dataset.statusId);
     if (item) item.command = capCommandText(step.command);
   }
 
-  /** A hint takes over the row that was put up while the turn was silent. */
+  /** A hint takes over a row that has no item: a vague one, or the one that was put up while the turn was silent. */
   private hydrateSyntheticEntry(row: HTMLElement, step: Step): void {
-    if (row.dataset.synthetic !== 'true' || row.dataset.statusId || !this.hub.store.getActiveChat()) return;
+    if (row.dataset.statusId || !this.hub.store.getActiveChat()) return;
     delete row.dataset.synthetic;
+    delete row.dataset.transient;
     row.dataset.statusId = nextStatusId();
-    this.save(row.dataset.statusId, { ...step, command: '' });
+    this.save(row.dataset.statusId, step);
   }
 
   private addRow(list: HTMLElement, step: Step): void {
@@ -158,14 +165,17 @@ export class LiveRows {
     if (statusId) this.save(statusId, step);
   }
 
-  private save(id: string, { label, detail, command }: Step): void {
-    this.hub.addToTimeline({
+  private save(id: string, step: Step): void {
+    const item: StatusItem = {
       type: 'status',
       id,
-      text: joinStatusText(label, detail),
+      timestamp: Date.now(),
+      text: joinStatusText(step.label, step.detail),
       finalized: false,
-      ...(command && { command: capCommandText(command) }),
-    });
+      ...(step.command && { command: capCommandText(step.command) }),
+    };
+    rememberStep(item, step);
+    this.hub.addToTimeline(item);
   }
 
   private finalizeEntry(row: HTMLElement): void {
@@ -196,7 +206,6 @@ export class LiveRows {
     if (!item) return;
     item.text = settled;
     item.finalized = true;
-    if (row.dataset.command) item.command = capCommandText(row.dataset.command);
     saveChangedChat(this.hub, chat.id);
   }
 }
@@ -213,12 +222,10 @@ function describeSettledRow(row: HTMLElement, shown: string, past: string, detai
 }
 
 /**
- * Most steps keep their row while their target changes. A search has a row for each target, Blender work one for each
+ * Most steps keep their row while their target changes. A search has a row for each target, a command one for each
  * call; a hint that only adds the command is the same call.
  */
-function continuesStep(row: HTMLElement, { label, detail, command, group }: Step): boolean {
-  if (row.dataset.label !== label) return false;
-  if (!group) return true;
-  const known = row.dataset.command ?? '';
-  return (row.dataset.detail ?? '') === detail && (!command || !known || known === command);
+function continuesStep(row: HTMLElement, item: StatusItem | null, step: Step): boolean {
+  if (row.dataset.label !== step.label || (item && isAnotherCall(item, step.command))) return false;
+  return !step.group || (row.dataset.detail ?? '') === step.detail;
 }

@@ -1,13 +1,15 @@
 /** The activity rows of a timeline, which bring the rows back whenever the chat is drawn again. */
 
 import type { Hub } from '../../core/hub.ts';
-import type { Chat, StatusItem } from '../../core/records.ts';
+import type { StatusItem } from '../../core/records.ts';
 import { isTempPath } from '../../core/text.ts';
-import { matchSearchLabel, matchStepGroupKind } from '../folds/step-kinds.ts';
+import { matchSearchLabel } from '../folds/step-kinds.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
+import { ensureTimelineForChat } from '../list/timeline-writer.ts';
 import { isVagueActivityStatusText } from './activity-kinds.ts';
 import { capCommandText } from './command-text.ts';
-import { openStatusItems, settleOpenStatusItems } from './settle.ts';
+import { isAnotherCall, rememberStep } from './running-step.ts';
+import { findOpenInTurn, settleOpenStatusItems } from './settle.ts';
 import { nextStatusId } from './status-ids.ts';
 import type { ThinkingHeadlines } from './thinking-headlines.ts';
 import {
@@ -37,11 +39,12 @@ export class SavedRows {
     this.headlines.finalizePendingThinkingHeadlineInChat(chatId);
 
     const text = joinStatusText(label, detail);
-    const timeline = this.timelineOf(chat);
-    const open = openStatusItems(timeline).findLast((item) => item.text.startsWith(label));
+    const timeline = ensureTimelineForChat(chat);
+    const open = findOpenInTurn(timeline, (item) => item.text.startsWith(label));
     if (open && !isNewStep(open, label, text, command)) {
       open.text = text;
       if (command) open.command = capCommandText(command);
+      rememberStep(open, { label, detail, command });
     } else {
       settleOpenStatusItems(timeline);
       const item: StatusItem = {
@@ -52,6 +55,7 @@ export class SavedRows {
         timestamp: Date.now(),
         ...(command && { command: capCommandText(command) }),
       };
+      rememberStep(item, { label, detail, command });
       timeline.push(item);
       this.hub.projectManager.queueMessage(chatId, item);
     }
@@ -64,16 +68,9 @@ export class SavedRows {
     if (!timeline || !settleOpenStatusItems(timeline)) return;
     saveChangedChat(this.hub, chatId);
   }
-
-  private timelineOf(chat: Chat): NonNullable<Chat['timeline']> {
-    chat.timeline ??= [];
-    return chat.timeline;
-  }
 }
 
-/** A search has one row for each target, Blender work one for each call; any other step changes its row. */
+/** A search has one row for each target, a command one for each call; any other step changes its row. */
 function isNewStep(open: StatusItem, label: string, text: string, command: string): boolean {
-  if (matchSearchLabel(label) && open.text !== text) return true;
-  const differs = Boolean(command && open.command) && open.command !== capCommandText(command);
-  return differs && matchStepGroupKind(text) === 'blender';
+  return (matchSearchLabel(label) !== null && open.text !== text) || isAnotherCall(open, command);
 }

@@ -1,31 +1,46 @@
 /** How a saved activity row is finished. */
 import type { StatusItem } from '../../core/records.ts';
 import { formatDuration, toPastTense } from '../../core/text.ts';
-import type { Timeline } from '../turns/turns.ts';
+import { itemsOfRunningTurn, type Timeline } from '../turns/turns.ts';
+import { stepOf } from './running-step.ts';
+import { collapseMultilineDetail, joinStatusText } from './wording.ts';
 
-/** Puts an open row into its finished form. False when it was finished already. */
-export function settleStatusItem(item: StatusItem, now = Date.now()): boolean {
+/** Puts an open row into its finished form; `endedAt` is null when nobody knows. False when it was finished already. */
+export function settleStatusItem(item: StatusItem, endedAt: number | null = Date.now()): boolean {
   if (item.finalized) return false;
-  item.text = item.thinkingHeadline || settledText(item, now);
+  item.text = item.thinkingHeadline || settledText(item, endedAt);
   item.finalized = true;
   return true;
 }
 
-function settledText({ text, timestamp }: StatusItem, now: number): string {
-  const label = text ? text.split(' ', 1)[0] || text : 'Working';
-  const isBareActivity = label === 'Thinking' || (label === 'Working' && !text?.startsWith('Working on'));
-  const past = toPastTense(label);
-  if (isBareActivity && timestamp) return `${past} for ${formatDuration(Math.max(0, now - timestamp))}`;
-  return text?.startsWith(label) ? text.replace(label, () => past) : past;
+function settledText(item: StatusItem, endedAt: number | null): string {
+  const step = item.text ? stepOf(item) : { label: 'Working', detail: '' };
+  const text = joinStatusText(step.label, collapseMultilineDetail(step.detail));
+  const verb = text.split(' ', 1)[0] ?? '';
+  const isBareActivity = verb === 'Thinking' || (verb === 'Working' && !text.startsWith('Working on'));
+  const past = toPastTense(verb);
+  if (isBareActivity && item.timestamp && endedAt !== null) {
+    return `${past} for ${formatDuration(Math.max(0, endedAt - item.timestamp))}`;
+  }
+  return past + text.slice(verb.length);
 }
 
 export function openStatusItems(timeline: Timeline): StatusItem[] {
   return timeline.filter((item): item is StatusItem => item.type === 'status' && !item.finalized);
 }
 
+/** The newest open row of the running turn that matches. */
+export function findOpenInTurn(
+  timeline: Timeline,
+  matches: (item: StatusItem) => boolean,
+): StatusItem | null {
+  return openStatusItems(itemsOfRunningTurn(timeline)).findLast(matches) ?? null;
+}
+
 /** Whether any row was open. */
 export function settleOpenStatusItems(timeline: Timeline): boolean {
   const open = openStatusItems(timeline);
-  for (const item of open) settleStatusItem(item);
+  const running = new Set(itemsOfRunningTurn(timeline));
+  for (const item of open) settleStatusItem(item, running.has(item) ? Date.now() : null);
   return open.length > 0;
 }

@@ -6,7 +6,8 @@ import { el, fromMarkup } from '../../ui/dom.ts';
 import { statusCommandHTML } from '../../ui/status-command.ts';
 import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
 import { markRowLive } from './live-row.ts';
-import { bareLabelNodes, renderScriptsStatus } from './row-text.ts';
+import { bareLabelNodes, renderScriptsStatus, updateStatusText, updateStatusWithFlip } from './row-text.ts';
+import { stepOf } from './running-step.ts';
 import { settledStatusText, splitSavedText } from './wording.ts';
 
 /** The row that stands in for a silent turn is in no timeline. */
@@ -26,14 +27,21 @@ export function createStatusElement(hub: Hub, item: DrawnStatus, mayBeLive = fal
     },
     content,
   );
-  if (isLive) markRowLive(row, item);
-  const shown = item.finalized || isLive ? item.text : settledStatusText(item.text);
-  if (item.thinkingHeadline) text.textContent = item.thinkingHeadline;
-  else showSavedText(text, shown, chat);
+  if (isLive) {
+    markRowLive(row, item);
+    showLiveText(text, item, chat);
+  } else if (item.thinkingHeadline) text.textContent = item.thinkingHeadline;
+  else showSavedText(text, item.finalized ? item.text : settledStatusText(item.text), chat);
   content.append(fromMarkup(statusCommandHTML(item.command, item.commandOutput)));
   if (isLive && item.text.startsWith(BLENDER_IMPORT_LABEL))
     hub.statusManager.resumeBlenderImportProgress(row, chat.id);
   return row;
+}
+
+function showLiveText(element: HTMLElement, item: DrawnStatus, chat: Chat | null): void {
+  const { label, detail } = stepOf(item);
+  if (item.thinkingHeadline) updateStatusWithFlip(element, '', item.thinkingHeadline);
+  else updateStatusText(element, label, detail, chat);
 }
 
 function showSavedText(element: HTMLElement, text: string, chat: Chat | null): void {

@@ -91,6 +91,10 @@ export class StatusManager implements StatusManagerApi {
     this.headlines.clear(chatId, options);
   }
 
+  finalizePendingThinkingHeadlineInChat(chatId: string): void {
+    this.headlines.finalizePendingThinkingHeadlineInChat(chatId);
+  }
+
   beginTurnActionCost(chatId: string, _balance: number | null, meta: TurnCostMeta | null): void {
     this.costs.begin(chatId, meta);
   }

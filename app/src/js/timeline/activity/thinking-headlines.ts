@@ -9,10 +9,17 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { isHideThinkingEnabled } from '../reasoning/setting.ts';
-import { findTimelineIndexById, looksLikeSteer, type Timeline } from '../turns/turns.ts';
-import { findLiveRow, findStatusText, markHeadlineRow, markRowDone, messageList } from './live-row.ts';
+import { findTimelineIndexById } from '../turns/turns.ts';
+import {
+  findLiveRow,
+  findStatusText,
+  isHeadlineRow,
+  markHeadlineRow,
+  markRowDone,
+  messageList,
+} from './live-row.ts';
 import { bareLabelNodes, updateStatusWithFlip } from './row-text.ts';
-import { settleOpenStatusItems, settleStatusItem } from './settle.ts';
+import { findOpenInTurn, settleOpenStatusItems, settleStatusItem } from './settle.ts';
 import { nextStatusId } from './status-ids.ts';
 
 /** The least time between two headlines on a row. */
@@ -77,23 +84,22 @@ export class ThinkingHeadlines {
     this.thinkingHeadlineUpdates.delete(chatId);
   }
 
-  /** Before the next step of a chat that isn't on screen. */
+  /** The chat's headline is over: another step or another thought begins. */
   finalizePendingThinkingHeadlineInChat(chatId: string): void {
-    const state = this.thinkingHeadlineUpdates.get(chatId);
-    if (!state) return;
-    this.flush(chatId);
+    this.clear(chatId, { flush: true });
+    const list = isOnScreen(this.hub, chatId) ? messageList() : null;
+    const row = list && findLiveRow(list);
+    if (row && isHeadlineRow(row)) this.settleRow(row);
     const timeline = this.hub.store.getChatById(chatId)?.timeline ?? [];
-    const item = findOpenInTurn(timeline, ({ thinkingItemId }) => thinkingItemId === state.itemId);
-    if (item) settleStatusItem(item);
-    this.clear(chatId);
+    const item = findOpenInTurn(timeline, ({ thinkingHeadline }) => Boolean(thinkingHeadline));
+    if (item && settleStatusItem(item)) saveChangedChat(this.hub, chatId);
   }
 
   /** A finished headline reads as itself, never "Thought for". */
   settleRow(row: HTMLElement): void {
     markRowDone(row);
-    for (const element of row.querySelectorAll('.flip-in, .flip-out')) {
-      element.classList.remove('flip-in', 'flip-out');
-    }
+    for (const outgoing of row.querySelectorAll('.flip-out')) outgoing.remove();
+    row.querySelector('.flip-in')?.classList.remove('flip-in');
     const chat = this.hub.store.getActiveChat();
     if (!chat) return;
     const item = findStatusItem(chat, row.dataset.statusId);
@@ -177,13 +183,4 @@ function applyToRow(row: HTMLElement, itemId: string, headline: string): void {
 export function findStatusItem(chat: Pick<Chat, 'timeline'>, id = ''): StatusItem | null {
   const item = chat.timeline?.[findTimelineIndexById(chat.timeline, id)];
   return item?.type === 'status' ? item : null;
-}
-
-function findOpenInTurn(timeline: Timeline, matches: (item: StatusItem) => boolean): StatusItem | null {
-  for (let index = timeline.length - 1; index >= 0; index -= 1) {
-    const item = timeline[index];
-    if (!item || (item.type === 'user' && !looksLikeSteer(item))) return null;
-    if (item.type === 'status' && !item.finalized && matches(item)) return item;
-  }
-  return null;
 }

@@ -10,7 +10,7 @@ import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline, ensureTimelineForChat } from '../list/timeline-writer.ts';
-import { looksLikeSteer } from '../turns/turns.ts';
+import { findRunningTurnStart, itemsOfRunningTurn } from '../turns/turns.ts';
 import {
   createThinkingElement,
   getThinkingStatusHeadline,
@@ -53,6 +53,7 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
     delete item.statusHeadline;
     dismissThinkingHeadlineStatus(hub, chat, item.id);
   } else if (isNew) {
+    statusManager.finalizePendingThinkingHeadlineInChat(chat.id);
     dismissThinkingStatusHint(hub, chat);
     statusManager.settleForNewReasoning(chat.id);
   }
@@ -73,7 +74,8 @@ function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
 }
 
 export function isStreaming(hub: Hub, chat: Chat, item: ThinkingItem): boolean {
-  return hub.store.isChatProcessing(chat.id) && isThinkingItemStreaming(item);
+  if (!hub.store.isChatProcessing(chat.id) || !isThinkingItemStreaming(item)) return false;
+  return itemsOfRunningTurn(chat.timeline ?? []).includes(item);
 }
 
 export function removeThinkingBlock(hub: Hub, itemId: string, chatId: string): void {
@@ -84,7 +86,7 @@ export function removeThinkingBlock(hub: Hub, itemId: string, chatId: string): v
 /** Takes items of the running turn out of the timeline. */
 function removeFromTurn(hub: Hub, chat: Chat, matches: (item: TimelineItem) => boolean): TimelineItem[] {
   const timeline = ensureTimelineForChat(chat);
-  const start = timeline.findLastIndex((item) => item.type === 'user' && !looksLikeSteer(item)) + 1;
+  const start = findRunningTurnStart(timeline);
   const removed = timeline.slice(start).filter(matches);
   if (removed.length === 0) return removed;
   const gone = new Set(removed);
@@ -96,10 +98,15 @@ function removeFromTurn(hub: Hub, chat: Chat, matches: (item: TimelineItem) => b
 /** The thought has outgrown its headline; its block takes over. */
 function dismissThinkingHeadlineStatus(hub: Hub, chat: Chat, itemId: string): void {
   hub.statusManager.clearThinkingHeadline(chat.id);
-  removeFromTurn(hub, chat, (item) => item.type === 'status' && item.thinkingItemId === itemId);
-  const rows = isOnScreen(hub, chat.id) ? messageList()?.querySelectorAll('.status-thinking-headline') : null;
-  for (const row of rows ?? []) {
-    if (row instanceof HTMLElement && row.dataset.thinkingItemId === itemId) row.remove();
+  const removed = removeFromTurn(
+    hub,
+    chat,
+    (item) => item.type === 'status' && item.thinkingItemId === itemId,
+  );
+  const list = messageList();
+  if (!list || !isOnScreen(hub, chat.id)) return;
+  for (const { id } of removed) {
+    (findTagged(list, 'data-status-id', id) ?? findTagged(list, 'data-timeline-status-id', id))?.remove();
   }
 }
 
@@ -126,7 +133,8 @@ export function finalizeThinking(hub: Hub, chatId: string): boolean {
   const timeline = hub.store.getChatById(chatId)?.timeline;
   if (!timeline) return false;
   const thoughts = timeline.filter((item) => item.type === 'thinking');
-  const changed = thoughts.filter(finishThought).length > 0;
+  const running = new Set(itemsOfRunningTurn(timeline));
+  const changed = thoughts.filter((item) => finishThought(item, running.has(item))).length > 0;
   if (changed) saveChangedChat(hub, chatId);
   hub.statusManager.clearThinkingHeadline(chatId);
   const list = messageList();
@@ -139,10 +147,11 @@ export function finalizeThinking(hub: Hub, chatId: string): boolean {
   return changed;
 }
 
-function finishThought(item: ThinkingItem): boolean {
+function finishThought(item: ThinkingItem, isOfRunningTurn: boolean): boolean {
   const open = (item.parts ?? []).filter((part) => !part.completed);
   for (const part of open) part.completed = true;
-  const ended = markThinkingItemEnded(item);
+  // Nobody knows when a thought ended that a crash left open.
+  const ended = isOfRunningTurn && markThinkingItemEnded(item);
   const folds = !item.userToggled && item.collapsed === false;
   if (folds) item.collapsed = true;
   return open.length > 0 || ended || folds;

@@ -83,3 +83,9 @@ test('an id of an earlier turn begins a new thought, and a steer ends none', () 
   expect(hasStreamingThinkingItem({ timeline })).toBe(false);
   expect(think({ timeline }, {}, 3)?.createdItem).toBe(true);
 });
+
+// Searched from each opening to the end, they would outlast the test.
+test('a million characters of comments that never end are read in one pass', () => {
+  const update = normalizeThinkingContent({ item_id: 'r', text: `a<!-- -->b${'<!--'.repeat(250_000)}` });
+  expect(update?.text).toMatch(/^a b<!--<!--/);
+});

@@ -2,6 +2,7 @@
 
 import type { ThinkingUpdate } from '../../core/contracts/timeline.ts';
 import { cutText } from '../../core/cut-text.ts';
+import { replaceHtmlComments } from '../../core/html-comments.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, NewTimelineItem, ThinkingItem } from '../../core/records.ts';
 import { formatDuration } from '../../core/text.ts';
@@ -21,7 +22,7 @@ export function normalizeThinkingContent(content: unknown): ThinkingUpdate | nul
   const itemId = content.item_id.trim();
   const summaryIndex = Math.max(0, Math.trunc(Number(content.summary_index ?? 0)));
   // Summaries use empty comments as section breaks.
-  const text = cutText(content.text.replace(/<!--[\s\S]*?-->/g, ' ').trim(), THINKING_TEXT_CAP);
+  const text = cutText(replaceHtmlComments(content.text, ' ').trim(), THINKING_TEXT_CAP);
   if (!itemId || !Number.isFinite(summaryIndex) || !text) return null;
   return { itemId, summaryIndex, text, completed: content.completed === true };
 }

@@ -26,6 +26,15 @@ export function opensTurn(item: TimelineItem): boolean {
   return item.type === 'user' && !isSteerItem(item);
 }
 
+/** Where the items behind the newest prompt begin. What is open before them was left by a crash. */
+export function findRunningTurnStart(timeline: Timeline): number {
+  return timeline.findLastIndex(opensTurn) + 1;
+}
+
+export function itemsOfRunningTurn(timeline: Timeline): TimelineItem[] {
+  return timeline.slice(findRunningTurnStart(timeline));
+}
+
 /** The message index of the newest turn; 0 without any. */
 export function getLatestTurnMessageIndex(timeline: Timeline | null | undefined): number {
   let messages = 0;

@@ -1,0 +1,31 @@
+/** What an open activity item stands for. Its text can't tell where the label ends, and its command may be cut. */
+import type { StatusItem } from '../../core/records.ts';
+
+export interface RunningStep {
+  label: string;
+  detail: string;
+  /** As the hint brought it; empty without one. */
+  command: string;
+}
+
+/** Never stored: no step outlives the page. */
+const runningSteps = new WeakMap<object, RunningStep>();
+
+/** A hint without a command leaves the step the one that it has. */
+export function rememberStep(item: StatusItem, { label, detail, command }: RunningStep): void {
+  runningSteps.set(item, { label, detail, command: command || (runningSteps.get(item)?.command ?? '') });
+}
+
+/** Of an item that no hint of this page has written, the first word counts as the label. */
+export function stepOf(item: Pick<StatusItem, 'text' | 'command'>): RunningStep {
+  const known = runningSteps.get(item);
+  if (known) return known;
+  const label = item.text.split(' ', 1)[0] ?? '';
+  return { label, detail: item.text.slice(label.length + 1), command: item.command ?? '' };
+}
+
+/** Whether a hint's command is one more call: other code, or the same code after it has answered. */
+export function isAnotherCall(item: StatusItem, command: string): boolean {
+  const known = stepOf(item).command;
+  return Boolean(command && known) && (command !== known || item.commandOutput !== undefined);
+}
