@@ -65,7 +65,31 @@ local best = math.max(stage, Progress.get(player)) -- the stage that was reached
 
 It is all in \`${LONG_NAME}\`.`;
 
+const note = (state: string, text: string) => ({
+  send: { type: 'script_save_notice', content: JSON.stringify({ state, text }) },
+});
+
 const turns: TurnScript[] = [
+  {
+    prompt: 'the shop',
+    steps: [
+      hint('Getting', 'the selection'),
+      hint('Reading L1-80', LONG_NAME),
+      hint('Running Python', '', 'bpy.ops.mesh.primitive_cube_add()'),
+      hint('Checking Blender render'),
+      say('I set the <title> of the shop from an Array<Object>, **as you asked**.'),
+      note('saved', 'Saved 2 scripts to Studio.'),
+      note(
+        'unsaved',
+        'Scripts were not saved: Studio closed before game.ServerScriptService.Shop was written.',
+      ),
+      {
+        send: { type: 'skills_notice', content: JSON.stringify({ text: 'One skill could not be loaded.' }) },
+      },
+      hint('Creating', LONG_NAME),
+      { until: 'stop' },
+    ],
+  },
   {
     prompt: 'Stage 7',
     steps: [...work, hint('Editing', 'game.StarterPlayer.StarterPlayerScripts.GemBurst'), { until: 'stop' }],
@@ -93,6 +117,10 @@ export const look: FeatureLook = {
       await run.waitForText('What changed');
       await run.waitForTurn('over');
       await run.page.click('.turn-work-header');
+    },
+    async 'steps-and-notes'(run) {
+      await run.ask('Build the shop');
+      await run.waitForText('Creating');
     },
     async error(run) {
       await run.ask('Try something that fails');

@@ -60,3 +60,65 @@ test.each([
   expect(parts.every((part) => !/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/.test(part.textContent))).toBe(true);
   vi.restoreAllMocks();
 });
+
+test.each([
+  'title',
+  'Object',
+  'template',
+  'video',
+  'svg',
+  'math',
+  'script',
+  'style',
+  'textarea',
+  'Frame',
+  '!-- x',
+])('a <%s> that is never closed is text, and the message goes on', (name) => {
+  for (const start of ['Set the ', '']) {
+    const drawn = draw(`${start}<${name}> of the **shop** if a <b\n\nNext *one*`);
+    expect([...drawn.children].map((block) => block.textContent)).toEqual([
+      `${start}<${name}> of the shop if a <b`,
+      'Next one',
+    ]);
+  }
+});
+
+test('a tag is not closed by one that stands in code', () => {
+  expect(draw('A <title> ends with `</title>`.').textContent.trim()).toBe('A <title> ends with </title>.');
+});
+
+test.each([
+  ['a long word', 'a'.repeat(5000)],
+  ['a long word in a list', `- ${'a'.repeat(5000)}`],
+  ['a long paragraph', 'a word '.repeat(10_000).trim()],
+  ['a long log', `\`\`\`\n${'a line of a log\n'.repeat(50_000)}\`\`\``],
+])('%s leaves the blocks around it their Markdown', (_, block) => {
+  const drawn = draw(`# Before\n\n${block}\n\n**After** [it][1]\n\n[1]: https://x.example`);
+  expect(drawn.querySelector('h1')?.textContent).toBe('Before');
+  expect(drawn.querySelector('strong + a')?.getAttribute('href')).toBe('https://x.example');
+  const shown = [...drawn.querySelectorAll('.long-text-part')].map((part) => part.textContent);
+  expect(shown.join('').replace(/\s/g, '')).toBe(block.replace(/\s/g, ''));
+});
+
+test('a long reply is Markdown, and an endless one loses nothing', () => {
+  const paragraph = `**Step** ${'word '.repeat(20)}\n\n`;
+  expect(draw(paragraph.repeat(1000)).querySelectorAll('strong')).toHaveLength(1000);
+  const endless = draw(paragraph.repeat(10_000));
+  expect(endless.querySelectorAll('*').length).toBeLessThan(10_000);
+  expect(endless.textContent.match(/Step/g)).toHaveLength(10_000);
+});
+
+test('a picture shows however long its data is', () => {
+  const source = `data:image/png;base64,${'AAAA'.repeat(100_000)}`;
+  const drawn = draw(`**Look** ![shop](${source})`);
+  expect(drawn.querySelector('strong + img')?.getAttribute('src')).toBe(source);
+});
+
+test('the boxes of tasks are named, and the keyboard reaches code', () => {
+  const drawn = draw('- [x] save **stage**\n  - [ ] for guests\n\n```\ncode\n```');
+  expect([...drawn.querySelectorAll('input')].map((box) => box.ariaLabel)).toEqual([
+    'save stage',
+    'for guests',
+  ]);
+  expect(drawn.querySelector('pre')?.getAttribute('tabindex')).toBe('0');
+});

@@ -1,13 +1,17 @@
 /** Turns the Markdown of replies, prompts and summaries into markup for the page. */
-import { Lexer, Marked, type MarkedExtension, type Token, type Tokens } from 'marked';
+import { Lexer, Marked, type MarkedExtension, type Token, type Tokens, type TokensList } from 'marked';
 import { cutText } from '../core/cut-text.ts';
 import { asSafeMarkup, escapeHtml, markup, type SafeMarkup } from '../core/markup.ts';
 import { highlightCode } from '../ui/code-highlighter.ts';
 import { highlightLua } from '../ui/lua-highlighter.ts';
-import { sanitizeHtml } from '../ui/sanitize.ts';
+import { isKeptTag, sanitizeHtml } from '../ui/sanitize.ts';
 
-/** Longer texts are logs and data, not prose. */
-const MAX_MARKDOWN_LENGTH = 60_000;
+/** So much of one text is formatted. What follows shows as it stands: its elements would hold up the page. */
+const MAX_MARKDOWN_LENGTH = 200_000;
+/** A block is an element, however little it says. */
+const MIN_BLOCK_COST = 20;
+/** Longer blocks are logs and data, not prose. */
+const MAX_BLOCK_LENGTH = 60_000;
 /** Time for links and emphasis grows with the square of a paragraph's length. */
 const MAX_PARAGRAPH_LENGTH = 20_000;
 /** So does the layout of text without blanks, where every line is cut anew. */
@@ -17,13 +21,53 @@ const MAX_COLOURED_CODE_LENGTH = 12_000;
 /** A long text is laid out in parts, each only while it is near the view. */
 const PART_LENGTH = 4_000;
 
+/** Stands for text that wasn't read; drawing it gives up its whole block. */
+const UNREAD = 'unread';
+
 class TooLongForMarkdown extends Error {}
 
 class CautiousLexer extends Lexer {
-  override inlineTokens(source: string, tokens?: Token[]): Token[] {
-    if (source.length > MAX_PARAGRAPH_LENGTH || holdsLongWord(source)) throw new TooLongForMarkdown();
-    return super.inlineTokens(source, tokens);
+  private closedTags: ReadonlySet<string> = new Set();
+  private closesComment = false;
+  private readLength = 0;
+  private isInsideParagraph = false;
+
+  override lex(text: string): TokensList {
+    this.closedTags = new Set(text.toLowerCase().match(/(?<=<\/)[a-z][\w-]*/g));
+    this.closesComment = text.includes('-->');
+    return super.lex(text);
   }
+
+  override inlineTokens(source: string, tokens: Token[] = []): Token[] {
+    if (this.isInsideParagraph) return super.inlineTokens(source, tokens);
+    const prose = withoutPictureData(source);
+    if (
+      prose.length > MAX_PARAGRAPH_LENGTH ||
+      this.readLength > MAX_MARKDOWN_LENGTH ||
+      holdsLongWord(prose)
+    ) {
+      tokens.push({ type: UNREAD, raw: source });
+      return tokens;
+    }
+    this.readLength += prose.length;
+    this.isInsideParagraph = true;
+    super.inlineTokens(source, tokens);
+    this.isInsideParagraph = false;
+    return tokens;
+  }
+
+  /** Such a tag is a word of the prose. Read as HTML, it would take the Markdown behind it along. */
+  beginsWithUnclosedTag(source: string): boolean {
+    if (/^ {0,3}<!--/.test(source)) return !this.closesComment;
+    const name = /^ {0,3}<([a-z][\w-]*)/i.exec(source)?.[1]?.toLowerCase();
+    return name !== undefined && !isKeptTag(name) && !this.closedTags.has(name);
+  }
+}
+
+/** The data of a picture is never laid out as text, unless it stands in code. */
+function withoutPictureData(text: string): string {
+  if (text.length <= MAX_WORD_LENGTH || text.includes('`')) return text;
+  return text.replace(/(?:!\[[^[\]\n]*\]\(|<img [^<>]*?src=")data:image\/[\w.+-]+;base64,[\w+/=]+[)"]/g, '');
 }
 
 function holdsLongWord(text: string): boolean {
@@ -33,6 +77,14 @@ function holdsLongWord(text: string): boolean {
 const COMMON: MarkedExtension = {
   gfm: true,
   breaks: true,
+  extensions: [
+    {
+      name: UNREAD,
+      renderer() {
+        throw new TooLongForMarkdown();
+      },
+    },
+  ],
   renderer: {
     code({ text, lang }: Tokens.Code): string {
       const language = lang?.match(/^\S+/)?.[0].toLowerCase() ?? '';
@@ -42,7 +94,21 @@ const COMMON: MarkedExtension = {
   },
 };
 
-const messages = new Marked(COMMON);
+/** For a tokenizer of tags: false leaves the source to the usual one, and undefined makes it text. */
+function passUnlessProse(lexer: Lexer, source: string): false | undefined {
+  return lexer instanceof CautiousLexer && lexer.beginsWithUnclosedTag(source) ? undefined : false;
+}
+
+const messages = new Marked(COMMON, {
+  tokenizer: {
+    html(source) {
+      return passUnlessProse(this.lexer, source);
+    },
+    tag(source) {
+      return passUnlessProse(this.lexer, source);
+    },
+  },
+});
 
 /** Tags and quote marks stay text, pictures show their names, and links lead nowhere. */
 const reasoning = new Marked(COMMON, {
@@ -88,13 +154,46 @@ export function formatReasoning(text: string): SafeMarkup {
 }
 
 function format(text: string, markdown: Marked): SafeMarkup {
-  if (text.length > MAX_MARKDOWN_LENGTH) return formatPlainText(text);
   try {
-    const tokens = new CautiousLexer(markdown.defaults).lex(text);
-    return sanitizeHtml(markdown.parser(tokens));
+    const runs = readRuns(new CautiousLexer(markdown.defaults).lex(text), markdown);
+    const parts = runs.map((run) => (run.isPlain ? formatPlainText(run.text) : sanitizeHtml(run.text)));
+    return asSafeMarkup(parts.join(''));
   } catch (error) {
-    if (!(error instanceof TooLongForMarkdown)) console.error('Markdown parsing error:', error);
+    console.error('Markdown parsing error:', error);
     return formatPlainText(text);
+  }
+}
+
+/** Blocks that follow each other: as HTML, or as they were written. */
+interface Run {
+  isPlain: boolean;
+  text: string;
+}
+
+function readRuns(blocks: readonly Token[], markdown: Marked): Run[] {
+  const runs: Run[] = [];
+  let room = MAX_MARKDOWN_LENGTH;
+  for (const block of blocks) {
+    const last = runs.at(-1);
+    const { length } = withoutPictureData(block.raw);
+    const followsPlain = block.type === 'space' && last?.isPlain;
+    const fits = room > 0 && length <= MAX_BLOCK_LENGTH && !followsPlain;
+    const html = fits ? renderBlock(block, markdown) : null;
+    const isPlain = html === null;
+    if (!isPlain) room -= Math.max(length, MIN_BLOCK_COST);
+    if (last?.isPlain === isPlain) last.text += html ?? block.raw;
+    else runs.push({ isPlain, text: html ?? block.raw });
+  }
+  return runs;
+}
+
+/** Null when some of it is too long. */
+function renderBlock(block: Token, markdown: Marked): string | null {
+  try {
+    return markdown.parser([block]);
+  } catch (error) {
+    if (error instanceof TooLongForMarkdown) return null;
+    throw error;
   }
 }
 

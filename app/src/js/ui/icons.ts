@@ -61,10 +61,18 @@ import {
   Zap,
 } from 'lucide';
 
+/** The set has no makers' marks; this one is drawn in its stroke. */
+const BLENDER: IconNode = [
+  ['circle', { cx: 15, cy: 14, r: 6.5 }],
+  ['circle', { cx: 15, cy: 14, r: 2, fill: 'currentColor' }],
+  ['path', { d: 'M12.5 3.5 19 8.9M5.5 7.5H15M2 15.5l9.3-6.8' }],
+];
+
 const ICONS = {
   'arrow-up': ArrowUp,
   'arrow-up-right': ArrowUpRight,
   bell: Bell,
+  blender: BLENDER,
   blocks: Blocks,
   'book-open': BookOpen,
   box: Box,

@@ -18,6 +18,18 @@ test.each([
   ['a drive path stays', '<a href="C:\\a.png">a</a>', '<a href="C:\\a.png">a</a>'],
   ['a code colour stays', '<code class="language-lua"><span class="hljs-keyword">if</span></code>', null],
   ['a class elsewhere goes', '<p class="modal">a</p>', '<p>a</p>'],
+  [
+    'our own looks are not lent',
+    '<span class="modal hljs-string hidden">a</span><code class="status-command">b</code>',
+    '<span class="hljs-string">a</span><code>b</code>',
+  ],
+  [
+    'elements that hide their text give it up',
+    '<title>a</title><template>b</template><video>c</video><svg><text>d</text></svg><math>e</math>',
+    'abcde',
+  ],
+  ['a tag that is never closed is text', '<p>Array<Object> b</p>', '<p>Array&lt;Object&gt; b</p>'],
+  ['a comment goes', 'a<!-- <title> -->b', 'ab'],
   ['a text field goes', 'a<input type="text" value="b">c', 'ac'],
   ['a table keeps its alignment', '<table><tbody><tr><td align="right">1</td></tr></tbody></table>', null],
 ])('%s', (_name, html, expected) => {
@@ -27,4 +39,17 @@ test.each([
 test('a task list shows its boxes disabled', () => {
   const box = sanitizedFragment('<li><input type="checkbox" checked> done</li>').querySelector('input');
   expect(box).toMatchObject({ type: 'checkbox', checked: true, disabled: true });
+});
+
+test.each([
+  ['file://host/a.png', false],
+  ['file:////host/a.png', false],
+  ['//host/a.png', false],
+  ['\\\\host\\a.png', false],
+  ['/\t\\host/a.png', false],
+  ['file:///C:/a.png', true],
+  ['/home/me/a.png', true],
+  ['https://x.example//a.png', true],
+])('a picture at %j is loaded: %s', (source, isLoaded) => {
+  expect(sanitizeHtml(`<img src="${source}">`).includes('src')).toBe(isLoaded);
 });

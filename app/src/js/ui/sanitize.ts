@@ -1,5 +1,7 @@
 /** The one way for markup from outside (Markdown output, stored notes, frames) into the page. */
 import createPurifier, { type Config, type DOMPurify } from 'dompurify';
+import { cutText } from '../core/cut-text.ts';
+import { replaceHtmlComments } from '../core/html-comments.ts';
 import { asSafeMarkup, type SafeMarkup } from '../core/markup.ts';
 import { fromMarkup } from './dom.ts';
 
@@ -20,20 +22,99 @@ const ATTRIBUTES: Readonly<Record<string, readonly string[]>> = {
 /** Links and pictures may name local files; the transcript decides what a click does. */
 const HARMLESS_ADDRESS = /^(?!(?:javascript|vbscript):|data:(?!image\/))/i;
 
+/** Any other class would lend a message the looks of the application's own dialogs and rows. */
+const COLOURING_CLASS = /^(?:language|hljs|lua)-/;
+
 /** What Markdown and the syntax highlighter produce, and nothing else. */
+const KEPT_TAGS = [
+  ...['p', 'br', 'hr', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'blockquote', 'ul', 'ol', 'li', 'pre', 'code'],
+  ...['strong', 'b', 'em', 'i', 'del', 's', 'sup', 'sub', 'kbd', 'span', 'a', 'img', 'input'],
+  ...['table', 'thead', 'tbody', 'tr', 'th', 'td'],
+];
+
+/** These carry code or another document, and go with their content; of any other element the text stays. */
+const CODE_TAGS = ['script', 'style', 'iframe', 'frame', 'frameset', 'object', 'embed', 'applet', 'form'];
+
 const ALLOWED = {
-  ALLOWED_TAGS: [
-    ...['p', 'br', 'hr', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'blockquote', 'ul', 'ol', 'li', 'pre', 'code'],
-    ...['strong', 'b', 'em', 'i', 'del', 's', 'sup', 'sub', 'kbd', 'span', 'a', 'img', 'input'],
-    ...['table', 'thead', 'tbody', 'tr', 'th', 'td'],
-  ],
+  ALLOWED_TAGS: KEPT_TAGS,
   ALLOWED_ATTR: Object.keys(ATTRIBUTES),
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
   ALLOWED_URI_REGEXP: HARMLESS_ADDRESS,
-  // These go with their content, like scripts and styles; of any other unknown element the text stays.
-  ADD_FORBID_CONTENTS: ['form', 'object', 'embed', 'applet', 'frame', 'frameset'],
+  ADD_FORBID_CONTENTS: CODE_TAGS,
 } satisfies Config;
+
+const MAX_TASK_NAME_LENGTH = 200;
+
+export function isKeptTag(name: string): boolean {
+  return KEPT_TAGS.includes(name);
+}
+
+/** Loading such a file would already log in at that host. An address without a scheme counts from the page's file. */
+export function isOnAnotherComputer(address: string): boolean {
+  // Some parsers fold these slashes into one, others hand them to the system as a share.
+  if (/^(?:file:[/\\]{2})?[/\\]{2}/i.test(address.replace(/\s/g, ''))) return true;
+  const url = URL.parse(address, 'file:///');
+  return url?.protocol === 'file:' && (url.hostname !== '' || /^(?:\/|%2f|%5c){2}/i.test(url.pathname));
+}
+
+/** A whole tag, or a `<` that begins none. */
+const TAG = /<(?:(\/?)([a-z][\w:.-]*)(?:[\s/](?:[^<>"']|"[^"]*"|'[^']*')*)?>)?/gi;
+
+/** Where the tags stand that open and close an element. */
+function findPairedTags(html: string): Set<number> {
+  const paired = new Set<number>();
+  const openings = new Map<string, number[]>();
+  for (const { 1: slash, 2: name, index } of html.matchAll(TAG)) {
+    if (!name) continue;
+    const open = openings.get(name.toLowerCase()) ?? [];
+    openings.set(name.toLowerCase(), open);
+    const opening = slash ? open.pop() : undefined;
+    if (opening !== undefined) paired.add(opening).add(index);
+    if (!slash) open.push(index);
+  }
+  return paired;
+}
+
+/**
+ * The browser's parser lets a `<title>` or the `<Object>` of a type swallow all that follows. So before it reads them,
+ * foreign tags without a partner become text, and the others give up their content. Safety is the purifier's job.
+ */
+function keepTextOfForeignTags(source: string): string {
+  const html = replaceHtmlComments(source, '');
+  const paired = findPairedTags(html);
+  return html.replace(TAG, (tag, _slash, name: string | undefined, index: number) => {
+    const kind = name?.toLowerCase() ?? '';
+    if (isKeptTag(kind)) return tag;
+    if (!paired.has(index)) return tag.replaceAll('<', '&lt;');
+    return CODE_TAGS.includes(kind) ? tag : '';
+  });
+}
+
+function keepsAttribute(element: Element, name: string, value: string): boolean {
+  if (!ATTRIBUTES[name]?.includes(element.nodeName)) return false;
+  if (name === 'src' && isOnAnotherComputer(value)) return false;
+  if (name === 'src' || name === 'href') return HARMLESS_ADDRESS.test(value);
+  return name !== 'class' || value !== '';
+}
+
+/** The box of a task list only shows a state; any other field has no place in a message. */
+function finishInput(input: Element): void {
+  if (input.getAttribute('type') !== 'checkbox') {
+    input.remove();
+    return;
+  }
+  let task = '';
+  for (
+    let node = input.nextSibling;
+    node && !/^(?:UL|OL|INPUT)$/.test(node.nodeName);
+    node = node.nextSibling
+  ) {
+    task += node.textContent;
+  }
+  input.setAttribute('disabled', '');
+  input.setAttribute('aria-label', cutText(task.trim(), MAX_TASK_NAME_LENGTH) || 'Task');
+}
 
 let purifier: DOMPurify | undefined;
 
@@ -41,23 +122,23 @@ function getPurifier(): DOMPurify {
   if (purifier) return purifier;
   purifier = createPurifier(window);
   purifier.addHook('uponSanitizeAttribute', (element, attribute) => {
-    const { attrName, attrValue } = attribute;
-    const isAddress = attrName === 'href' || attrName === 'src';
-    const keeps = ATTRIBUTES[attrName]?.includes(element.nodeName) ?? false;
-    if (!keeps || (isAddress && !HARMLESS_ADDRESS.test(attrValue))) attribute.keepAttr = false;
+    if (attribute.attrName === 'class') {
+      const names = attribute.attrValue.split(/\s+/);
+      attribute.attrValue = names.filter((name) => COLOURING_CLASS.test(name)).join(' ');
+    }
+    if (!keepsAttribute(element, attribute.attrName, attribute.attrValue)) attribute.keepAttr = false;
   });
   purifier.addHook('afterSanitizeAttributes', (element) => {
-    if (element.nodeName !== 'INPUT') return;
-    // The box of a task list only shows a state; any other field has no place in a message.
-    if (element.getAttribute('type') === 'checkbox') element.setAttribute('disabled', '');
-    else element.remove();
+    if (element.nodeName === 'INPUT') finishInput(element);
+    // Long lines scroll, by the arrow keys too.
+    else if (element.nodeName === 'PRE') element.setAttribute('tabindex', '0');
   });
   return purifier;
 }
 
 /** As text, for callers that pass markup on. */
 export function sanitizeHtml(html: string): SafeMarkup {
-  return asSafeMarkup(getPurifier().sanitize(html, ALLOWED));
+  return asSafeMarkup(getPurifier().sanitize(keepTextOfForeignTags(html), ALLOWED));
 }
 
 /** As elements, ready to insert. */

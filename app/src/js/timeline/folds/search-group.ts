@@ -57,7 +57,7 @@ function createGroupElement(kind: StepGroupKind): HTMLElement {
       el(
         'button',
         { class: 'search-group-header', type: 'button', attrs: { 'aria-expanded': true } },
-        icon(kind === 'search' ? 'search' : 'box', { class: 'search-group-icon' }),
+        icon(kind, { class: 'search-group-icon' }),
         el('span', { class: 'search-group-title' }, TITLES[kind]),
         el('span', { class: 'search-group-count' }),
         icon('chevron-right', { class: 'search-group-chevron' }),

@@ -21,8 +21,8 @@ const SEARCH_LABELS: readonly (readonly [label: string, icon: StepIcon])[] = [
   ['Found', 'search'],
   ['Checking', 'search'],
   ['Checked', 'search'],
-  ['Getting', 'search'],
-  ['Got', 'search'],
+  ['Getting', 'file-text'],
+  ['Got', 'file-text'],
 ];
 
 const BLENDER_STEP =

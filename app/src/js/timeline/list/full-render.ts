@@ -281,7 +281,7 @@ class Drawing {
         list.append(createPictureCard(hub, item));
         break;
       case 'raw_html':
-        list.append(createRawHtmlElement(item));
+        list.append(createRawHtmlElement(hub, item));
         break;
       case 'ask_question':
         this.drawQuestion(item);

@@ -1,7 +1,8 @@
 /** What a click on a link of a message does. The page itself never goes anywhere. */
+import { openExternalUrl } from '../../core/community-links.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
-import { shellBridge } from '../../core/platform.ts';
+import { isOnAnotherComputer } from '../../ui/sanitize.ts';
 
 const KNOWN_SCHEME = /^(?:data|file|https?):/i;
 const WEB_ADDRESS = /^https?:\/\//i;
@@ -11,9 +12,10 @@ const PREVIEWABLE_IMAGE = /\.(?:png|jpe?g|gif|webp|bmp|svg)$/i;
 export function normalizeMessageLinkHref(href: unknown): string {
   const address = readTrimmedText(href);
   if (!address || KNOWN_SCHEME.test(address)) return address;
-  const path = address.replaceAll('\\', '/');
+  // Markdown hands a backslash over encoded.
+  const path = address.replace(/\\|%5c/gi, '/');
   if (/^[a-z]:\//i.test(path)) return `file:///${encodePath(path)}`;
-  return /^(?:\/|\\\\)/.test(address) ? `file://${encodePath(path)}` : address;
+  return /^(?:\/|(?:\\|%5c){2})/i.test(address) ? `file://${encodePath(path)}` : address;
 }
 
 /** Markdown has encoded the path already, but for what marks a query or a fragment elsewhere. */
@@ -42,7 +44,11 @@ export function isPreviewableImageLink(href: unknown): boolean {
 export function enhanceMessageLinks(hub: Hub, element: ParentNode): void {
   for (const link of element.querySelectorAll<HTMLAnchorElement>('a[href]')) {
     const address = normalizeMessageLinkHref(link.getAttribute('href'));
-    if (!address) continue;
+    if (!address) {
+      // An empty address is the page's own.
+      link.removeAttribute('href');
+      continue;
+    }
     link.href = address;
     link.target = '_blank';
     link.rel = 'noopener noreferrer';
@@ -55,6 +61,7 @@ export function enhanceMessageLinks(hub: Hub, element: ParentNode): void {
 }
 
 function openLink(hub: Hub, address: string, label: string): void {
+  if (isOnAnotherComputer(address)) return;
   if (isPreviewableImageLink(address)) hub.openImagePreview(address, label || 'Image preview');
-  else if (WEB_ADDRESS.test(address)) void shellBridge()?.openExternal?.(address);
+  else if (WEB_ADDRESS.test(address)) openExternalUrl(address);
 }

@@ -1,9 +1,10 @@
 /** The chat on screen, from the operations that frames call to what the user sees. */
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { Chat, TimelineItem } from '../../core/records.ts';
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Chat, StatusItem, TimelineItem } from '../../core/records.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
+import { COMMAND_HINT_TRUNCATION_MARKER } from '../activity/command-text.ts';
 import { StatusManager } from '../activity/status-manager.ts';
 import { DiffPreview } from '../diffs/diff-preview.ts';
 import { MessageRenderer } from './message-renderer.ts';
@@ -45,6 +46,7 @@ afterEach(() => {
   for (const { id } of [chat, other]) hub.stopProcessingChat(id);
   document.body.replaceChildren();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
@@ -183,6 +185,233 @@ test('what happens in another chat shows when it is opened', () => {
     'Searched b',
     'Ran command',
   ]);
+});
+
+const steps = () => (chat.timeline ?? []).filter((item): item is StatusItem => item.type === 'status');
+
+function open({ id }: Chat): void {
+  hub.store.setActiveChat(id);
+  hub.renderMessages();
+}
+
+/** As the handler of the helper's hints does. */
+function hint(label: string, detail = '', command = ''): void {
+  if (hub.store.get('activeChatId') === chat.id) hub.showStatus(label, detail, command);
+  else hub.statusManager.saveToChat(chat.id, label, detail, command);
+}
+
+function closeSteps(): void {
+  if (hub.store.get('activeChatId') === chat.id) hub.hideStatus();
+  else hub.statusManager.finalizeInChat(chat.id);
+}
+
+describe.each([
+  ['on screen', () => open(chat)],
+  ['in the background', () => open(other)],
+])('steps %s', (_, look) => {
+  beforeEach(() => {
+    hub.addToTimeline({ type: 'user', content: 'Go' }, chat);
+    hub.startProcessingChat(chat.id);
+    look();
+  });
+
+  test.each([
+    ['before', ['', 'game.A\ngame.B']],
+    ['after', ['game.A\ngame.B', '']],
+  ])('a bare label %s the same one with scripts leaves their step', (_, details) => {
+    for (const detail of details) hint('Editing scripts', detail);
+    closeSteps();
+    open(chat);
+    expect(steps().map(({ text }) => text)).toEqual(['Edited scripts game.A • game.B']);
+    expect(lines()).toContain('Edited scripts game.A • game.B');
+  });
+
+  test('each call of a command is a step with its own output, and keeps its whole code', () => {
+    const whole = `print(1)\n${'wait()\n'.repeat(20)}print(2)`;
+    const cut = whole.slice(0, 40) + COMMAND_HINT_TRUNCATION_MARKER;
+    hint('Running Studio command');
+    hint('Running Studio command', '', cut);
+    hint('Running Studio command', '', cut);
+    hub.statusManager.attachCommandOutput(chat.id, whole, 'first');
+    hint('Running Studio command', '', 'print(3)');
+    hint('Running Studio command', '', 'print(4)');
+    hub.statusManager.attachCommandOutput(chat.id, 'print(4)', 'third');
+    hint('Running Studio command', '', 'print(4)');
+    closeSteps();
+    expect(steps().map(({ command, commandOutput }) => [command, commandOutput])).toEqual([
+      [whole, 'first'],
+      ['print(3)', undefined],
+      ['print(4)', 'third'],
+      ['print(4)', undefined],
+    ]);
+  });
+
+  test.each([
+    ['Running Studio command', '', 'print(1)', 'Ran Studio command'],
+    ['Running Python', '', 'x = 1\n'.repeat(1000), 'Ran Python'],
+    ['Searching', '"Spawn" in game.Pads', '', 'Searched "Spawn" in game.Pads'],
+    ['Reading L1-9', 'game.Pads', '', 'Read L1-9 game.Pads'],
+    ['Editing scripts', 'game.A\ngame.B', '', 'Edited scripts game.A • game.B'],
+  ])('"%s" goes on in its row after a change of chats', (label, detail, command, settled) => {
+    hint(label, detail, command);
+    open(other);
+    open(chat);
+    hint(label, detail, command);
+    expect(list.querySelectorAll('.message-status')).toHaveLength(1);
+    open(chat);
+    closeSteps();
+    expect(steps().map(({ text }) => text)).toEqual([settled]);
+  });
+
+  test('a step that moved on to another script names that one, wherever it ends', () => {
+    hint('Editing', 'game.A');
+    hint('Editing', 'game.B');
+    open(chat);
+    expect(lines().at(-1)).toMatch(/^Editing +game\.B$/);
+    open(other);
+    closeSteps();
+    expect(steps().map(({ text }) => text)).toEqual(['Edited game.B']);
+  });
+
+  test('a headline is over when another thought begins with prose', () => {
+    const update = { summaryIndex: 0, completed: false };
+    hub.messageRenderer.upsertThinkingInChat(chat.id, { ...update, itemId: 'r1', text: '**Looking**' });
+    hub.messageRenderer.upsertThinkingInChat(chat.id, {
+      ...update,
+      itemId: 'r1',
+      text: '**Looking at pads**',
+    });
+    hub.messageRenderer.upsertThinkingInChat(chat.id, { ...update, itemId: 'r2', text: 'They reset.' });
+    expect(steps()).toMatchObject([{ text: 'Looking at pads', finalized: true }]);
+    if (hub.store.get('activeChatId') !== chat.id) open(chat);
+    expect(list.querySelector('.status-done')?.textContent).toBe('Looking at pads');
+  });
+
+  test('a finished headline gives way when its thought says more', () => {
+    const update = { itemId: 'r', summaryIndex: 0, completed: false };
+    hub.messageRenderer.upsertThinkingInChat(chat.id, { ...update, text: '**Looking**' });
+    hint('Editing', 'game.A');
+    hub.messageRenderer.upsertThinkingInChat(chat.id, { ...update, text: '**Looking**\n\nAt pads.' });
+    expect(steps()).toHaveLength(1);
+    expect(lines()).not.toContain('Looking');
+  });
+});
+
+test.each([[{}], [{ bubbleVariant: 'steer', startedTurn: true }]])(
+  'what a crash left open is no part of the next turn (%j)',
+  (prompt) => {
+    const old = { timestamp: Date.now() - 86_400_000, finalized: false };
+    const parts = [{ index: 0, text: 'Half a thought', completed: false }];
+    chat.timeline = [
+      { ...old, id: 'u', type: 'user', content: 'Yesterday' },
+      { ...old, id: 's1', type: 'status', text: 'Thinking' },
+      { ...old, id: 's2', type: 'status', text: 'Editing game.Old' },
+      { ...old, id: 't', type: 'thinking', itemId: 'r', parts, collapsed: true, startedAt: old.timestamp },
+    ];
+    hub.addToTimeline({ type: 'user', content: 'Today', ...prompt }, chat);
+    hub.startProcessingChat(chat.id);
+    const title = () => list.querySelector('.thinking-title')?.textContent;
+    open(chat);
+    expect(title()).toBe('Thought');
+    open(other);
+    hint('Editing', 'game.New');
+    closeSteps();
+    hub.messageRenderer.finalizeThinkingInChat(chat.id);
+    open(chat);
+    expect(steps().map(({ text }) => text)).toEqual(['Thought', 'Edited game.Old', 'Edited game.New']);
+    expect(title()).toBe('Thought');
+  },
+);
+
+function box(selector: string): DOMRect {
+  const element = list.querySelector(selector);
+  if (!element) throw new Error(`Nothing matches ${selector}`);
+  return element.getBoundingClientRect();
+}
+
+test('a footer keeps its room while steps come and go', () => {
+  startTurn('Go');
+  hub.addAgentTextMessage('A note', chat);
+  hub.hideStatus();
+  hint('Editing', 'game.A');
+  expect(box('.message-action-row').height).toBe(24);
+});
+
+test.each([['Editing'], ['Creating'], ['Searching']])('a long "%s" row stays one line', (label) => {
+  startTurn('Go');
+  hint(label, `game.${'Lantern'.repeat(60)}`);
+  const text = box('.status-active .status-text');
+  expect(text.left).toBeGreaterThan(box('.status-spinner').right);
+  expect(text.right).toBeLessThanOrEqual(list.getBoundingClientRect().right);
+  expect(box('.status-active').height).toBeLessThan(30);
+});
+
+test('a box of steps shows the kinds of its scripts', () => {
+  startTurn('Go');
+  hint('Reading L1-9', 'game.A');
+  hint('Reading L1-9', 'game.B');
+  expect(box('.search-group-body .script-icon').width).toBe(16);
+});
+
+test('pictures of a reply fit the column, and table heads follow their columns', async () => {
+  const wide = btoa('<svg xmlns="http://www.w3.org/2000/svg" width="3000" height="300"/>');
+  hub.addAgentTextMessage(`![wide](data:image/svg+xml;base64,${wide})\n\n|a|b|\n|-|-:|\n|1|2|`, chat);
+  await list.querySelector('img')?.decode();
+  expect(box('img').width).toBeCloseTo(list.clientWidth, 0);
+  const alignments = [...list.querySelectorAll('th')].map((head) => getComputedStyle(head).textAlign);
+  expect(alignments).toEqual(['left', expect.stringContaining('right')]);
+});
+
+test('the cost of a reply of an early version has its line', () => {
+  chat.timeline = [{ type: 'assistant', id: 'r', timestamp: 1, content: 'Done', actionCount: 3 }];
+  open(chat);
+  expect(list.querySelector('.message-action-meta')?.textContent).toBe('3 Quorvex Actions used');
+});
+
+test('a note of scripts that were not saved looks like a warning', () => {
+  const note = { type: 'raw_html', timestamp: 1, text: 'Scripts' } as const;
+  hub.messageRenderer.appendRawHtmlElement({ ...note, id: 'a', subtype: 'script_save_saved' });
+  hub.messageRenderer.appendRawHtmlElement({ ...note, id: 'b', subtype: 'script_save_unsaved' });
+  const [saved, unsaved] = [...list.querySelectorAll('.raw-html-content')].map((content) => ({
+    fill: getComputedStyle(content).backgroundColor,
+    sign: content.querySelector('svg')?.innerHTML,
+  }));
+  expect(unsaved?.fill).not.toBe(saved?.fill);
+  expect(unsaved?.sign).not.toBe(saved?.sign);
+});
+
+test('links of replies and notes open outside or in the preview, and never in the page', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const opened: string[] = [];
+  const openExternal = async (address: string) => {
+    opened.push(address);
+    throw new Error('No browser');
+  };
+  vi.stubGlobal('shellBridge', { openExternal });
+  const preview = vi.spyOn(hub, 'openImagePreview').mockImplementation(() => {});
+  const html = '<a href="https://x.example/">site</a>';
+  hub.messageRenderer.appendRawHtmlElement({
+    type: 'raw_html',
+    id: 'n',
+    timestamp: 1,
+    subtype: '',
+    text: '',
+    html,
+  });
+  hub.addAgentTextMessage(
+    '[shot](C:\\shots\\a.png) [far](//host/a.png) [far](file://host/a.png) [none]()',
+    chat,
+  );
+  let followed = 0;
+  list.addEventListener('click', (event) => {
+    if (event.target instanceof HTMLAnchorElement && event.target.hasAttribute('href')) followed += 1;
+    event.preventDefault();
+  });
+  for (const link of list.querySelectorAll('a')) link.click();
+  expect(followed).toBe(0);
+  expect(opened).toEqual(['https://x.example/']);
+  expect(preview.mock.calls).toEqual([['file:///C:/shots/a.png', 'shot']]);
+  await vi.waitFor(() => expect(warn).toHaveBeenCalled());
 });
 
 test('a late charge reaches the turn that it belongs to', () => {

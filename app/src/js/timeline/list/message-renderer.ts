@@ -163,7 +163,7 @@ export class MessageRenderer implements MessageRendererApi {
 
   appendRawHtmlElement(item: RawHtmlItem): void {
     fadeOutChatWelcome();
-    appendLive(this.hub, createRawHtmlElement(item));
+    appendLive(this.hub, createRawHtmlElement(this.hub, item));
   }
 
   appendChatImageElement(item: ImageItem): void {

@@ -2,8 +2,10 @@
 import type { Hub } from '../../core/hub.ts';
 import type { AskQuestionItem, ImageItem, RawHtmlItem } from '../../core/records.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
 import { sanitizedFragment } from '../../ui/sanitize.ts';
 import { formatPlainText } from '../message-formatter.ts';
+import { enhanceMessageLinks } from './links.ts';
 
 export function createChatImageElement(hub: Hub, item: ImageItem): HTMLElement {
   const source = hub.normalizeLocalPreviewSrc(item.path);
@@ -32,19 +34,33 @@ export function createChatImageElement(hub: Hub, item: ImageItem): HTMLElement {
   );
 }
 
-export function createRawHtmlElement(item: RawHtmlItem): HTMLElement {
+const NOTE_ICONS: ReadonlyMap<string, IconName> = new Map([
+  ['script_save_saved', 'check'],
+  ['script_save_unsaved', 'triangle-alert'],
+  ['skills_notice', 'triangle-alert'],
+  ['claude_transcript_warning', 'triangle-alert'],
+  ['plan_notice', 'arrow-up-right'],
+]);
+
+export function createRawHtmlElement(hub: Hub, item: RawHtmlItem): HTMLElement {
   const subtype = (item.subtype ?? '')
     .trim()
     .toLowerCase()
     .replace(/[^a-z0-9_-]/g, '');
   const hasMarkup = typeof item.html === 'string' && item.html.trim() !== '';
+  const text = hasMarkup
+    ? sanitizedFragment(item.html ?? '')
+    : fromMarkup(formatPlainText(String(item.text ?? '')));
+  enhanceMessageLinks(hub, text);
+  const sign = NOTE_ICONS.get(subtype);
   return el(
     'div',
     { class: 'message assistant raw-html-entry', dataset: { timelineItemId: item.id } },
     el(
       'div',
       { class: `message-content raw-html-content ${subtype && `raw-html-${subtype}`}`.trim() },
-      hasMarkup ? sanitizedFragment(item.html ?? '') : fromMarkup(formatPlainText(String(item.text ?? ''))),
+      sign && icon(sign, { size: 14, class: 'raw-html-icon' }),
+      el('div', { class: 'raw-html-text md' }, text),
     ),
   );
 }

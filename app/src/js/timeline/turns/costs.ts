@@ -10,7 +10,8 @@ export const TURN_COST_FIELDS = [
   'useQuorvexCredits',
 ] as const satisfies readonly (keyof TurnCost)[];
 
-function costOf(reply: ReplyItem): number {
+/** 0 when it holds none. */
+export function costOf(reply: ReplyItem): number {
   const cost = Number(reply.actionCost ?? reply.actionCount ?? 0);
   return Number.isFinite(cost) && cost > 0 ? cost : 0;
 }

@@ -1,9 +1,10 @@
 /** The rows under messages: Copy, Edit, the time, and what a turn cost. */
 import type { Hub } from '../../core/hub.ts';
-import type { ReplyItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
+import type { ReplyItem, TurnCostMeta } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
+import { costOf } from './costs.ts';
 import { createCopyButton, createMetaButton, createMetaTime } from './meta-rows.ts';
 import { formatTurnDuration } from './turn-duration.ts';
 import { collectTurnReplyText, findTimelineIndexById, opensTurn } from './turns.ts';
@@ -15,20 +16,12 @@ export function formatQuorvexActionCost(cost: unknown = 0): string {
   return Number.isFinite(amount) ? costFormat.format(amount) : '0';
 }
 
-/** What the reply's footer shows as cost; 0 shows none. */
-export function readActionCost({ actionCost }: TurnCost): number {
-  const cost = Number(actionCost ?? 0);
-  return Number.isFinite(cost) && cost > 0 ? cost : 0;
-}
-
 /** The meta of the chat's running turn, else that of the route in force. */
 export function getCurrentActionCostMeta(hub: Hub, chatId = ''): TurnCostMeta {
   return { ...(hub.getStoredTurnActionCostMeta(chatId) ?? hub.getTurnActionCostMeta()) };
 }
 
-type CostLabels = TurnCost & Pick<ReplyItem, 'use_quorvex_credits'>;
-
-function getActionCostLabel(hub: Hub, reply: CostLabels): string {
+function getActionCostLabel(hub: Hub, reply: ReplyItem): string {
   const label = reply.actionCostLabel?.trim();
   if (label) return label;
   const isManaged =
@@ -38,8 +31,8 @@ function getActionCostLabel(hub: Hub, reply: CostLabels): string {
   return isManaged ? 'Quorvex Credits' : hub.getTurnActionCostMeta().actionCostLabel;
 }
 
-function createAssistantActionInfo(hub: Hub, reply: CostLabels): HTMLElement | null {
-  const cost = readActionCost(reply);
+function createAssistantActionInfo(hub: Hub, reply: ReplyItem): HTMLElement | null {
+  const cost = costOf(reply);
   if (cost === 0) return null;
   const used = `${formatQuorvexActionCost(cost)} ${getActionCostLabel(hub, reply)} used`;
   const duration = formatTurnDuration(reply.actionDurationMs ?? 0);
@@ -47,7 +40,7 @@ function createAssistantActionInfo(hub: Hub, reply: CostLabels): HTMLElement | n
 }
 
 /** `cost` is the item that holds the turn's cost: the reply itself, but in older chats maybe another. */
-export function createReplyFooter(hub: Hub, reply: ReplyItem, cost: CostLabels = reply): HTMLElement {
+export function createReplyFooter(hub: Hub, reply: ReplyItem, cost: ReplyItem = reply): HTMLElement {
   const time = createMetaTime(reply.timestamp);
   const costLine = createAssistantActionInfo(hub, cost);
   const separator = el('span', { class: 'message-meta-sep', attrs: { 'aria-hidden': true } }, ' · ');
