@@ -121,6 +121,7 @@ export const look: FeatureLook = {
     async 'steps-and-notes'(run) {
       await run.ask('Build the shop');
       await run.waitForText('Creating');
+      await run.page.waitForSelector('.message-blender-group [data-shown="2"]');
     },
     async error(run) {
       await run.ask('Try something that fails');

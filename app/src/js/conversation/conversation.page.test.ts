@@ -272,6 +272,20 @@ test('"/compact" is no prompt, and a confirmed compact moves the start of what C
   expect(texts(a)).toEqual(['one']);
 });
 
+test('"/compact" gives no time to what a crash left open', () => {
+  type('one');
+  finish(a, 'done', { claude_session_id: 's', has_history: true });
+  const parts = [{ index: 0, text: 'Half a thought', completed: false }];
+  a.timeline?.push(
+    { type: 'status', id: 's', timestamp: 1, text: 'Thinking', finalized: false },
+    { type: 'thinking', id: 't', timestamp: 1, itemId: 'r', parts, collapsed: true, startedAt: 1 },
+  );
+  type('/compact');
+  const find = (id: string) => a.timeline?.find((item) => item.id === id);
+  expect(find('s')).toMatchObject({ text: 'Thought', finalized: true });
+  expect(find('t')).not.toHaveProperty('startedAt');
+});
+
 test('sends leave in the order in which they were made, and for the chat in which they were made', async () => {
   vi.useRealTimers();
   hub.composerImageStash.set('a', [{ mime_type: 'image/png', data: 'no picture' }]);

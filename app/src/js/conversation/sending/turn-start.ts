@@ -12,6 +12,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
+import { settleLeftovers } from '../../timeline/turns/leftovers.ts';
 import { isSteerItem } from '../../timeline/turns/message-meta.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { closeStatus, endTurnHere } from '../turn-closing.ts';
@@ -223,6 +224,7 @@ export class TurnStart {
 
   private showActivity(chat: Chat, kind: SentOperation['kind']): void {
     if (kind === 'compact') {
+      settleLeftovers(this.hub, chat);
       closeStatus(this.hub, chat.id);
       this.hub.beginCompactionInChat(chat.id);
     } else if (isOnScreen(this.hub, chat.id)) {
