@@ -6,6 +6,7 @@ import { TitlebarTabs } from './chats/navigation/titlebar-tabs.ts';
 import { DragDrop } from './chats/projects/drag-drop.ts';
 import { ProjectManager } from './chats/projects/project-manager.ts';
 import { ComposerFooter } from './composer/composer-footer.ts';
+import { ComposerDropdowns } from './composer/picker/composer-dropdowns.ts';
 import * as seed from './composer/selection/seed.ts';
 import { selectionOperations } from './composer/selection/selection-operations.ts';
 import { conversationOperations } from './conversation/conversation-operations.ts';
@@ -147,7 +148,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.titlebarTabs.bind();
     this.sidebarHoverCard = new SidebarHoverCard(this);
     this.sidebarHoverCard.bind();
-    this.composerDropdowns = new notYet.ComposerDropdowns(this);
+    this.composerDropdowns = new ComposerDropdowns(this);
     this.composerFooter = new ComposerFooter(this);
     this.playtestPanel = new PlaytestPanel(this);
     this.diffPreview = new DiffPreview(this);

@@ -241,55 +241,6 @@ export function wireRojoDialogs(hub: Hub): void {
 
 // ---- picker
 
-import type { ComposerDropdownsApi } from './core/contracts/composer.ts';
-import { KEYS, set } from './core/storage.ts';
-
-/** The native selects serve until the composer has its pickers. */
-export class ComposerDropdowns implements ComposerDropdownsApi {
-  constructor(private readonly hub: Hub) {}
-
-  initComposerDropdowns(): void {}
-  syncComposerDropdowns(): void {}
-  syncComposerDropdown(): void {}
-  closeComposerDropdowns(): void {}
-  openComposerDropdown(): void {}
-  focusComposerDropdownItem(): void {}
-
-  /** The user's own switch. The account service hears of it last, and until then its older value doesn't count. */
-  setUseQuorvexCredits(enabled: boolean): void {
-    const { hub } = this;
-    const isEntering = enabled && !hub.isUseQuorvexCreditsEnabled();
-    hub.useQuorvexCredits = enabled;
-    hub.recordAiModeUserChoice(enabled);
-    if (isEntering) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
-    this.chooseAutoPlaytest(false);
-    hub.setModelProvider(hub.modelProvider ?? 'claude');
-    hub.settings.syncUseQuorvexCreditsToEdge(enabled);
-  }
-  applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean {
-    if (this.hub.hasExplicitAutoPlaytestPreference()) return false;
-    const wanted = this.hub.getDefaultAutoPlaytestForMode(useQuorvexCredits, provider);
-    if (wanted === this.hub.autoPlaytest) return false;
-    this.hub.autoPlaytest = wanted;
-    this.hub.syncComposerFooterControls();
-    return true;
-  }
-  setAutoPlaytest(value: boolean): void {
-    this.chooseAutoPlaytest(value);
-    this.hub.syncAutoPlaytestToEdge();
-  }
-  toggleAutoPlaytest(): void {
-    this.setAutoPlaytest(!this.hub.autoPlaytest);
-  }
-  private chooseAutoPlaytest(value: boolean): void {
-    this.hub.autoPlaytest = value;
-    this.hub.hasAutoPlaytestPreference = true;
-    set(KEYS.autoPlaytest, value);
-    set(KEYS.autoPlaytestUserSet, true);
-    this.hub.syncComposerFooterControls();
-  }
-}
-
 // ---- slash commands
 
 import type { SlashCommandManagerApi } from './core/contracts/composer.ts';

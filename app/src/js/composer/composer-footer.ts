@@ -1,13 +1,13 @@
 import type { ComposerFooterApi, ModelAuthMap, ModelCatalogEntry } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
-import { shellBridge } from '../core/platform.ts';
 import type { ProviderId } from '../core/records.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
-import * as notYet from '../not-yet.ts';
 import { MANAGED, readManagedAmountOfAccount } from '../settings/balance.ts';
-import { byId, el, findById, fromMarkup } from '../ui/dom.ts';
-import { getProviderMarkSvg } from '../ui/provider-marks.ts';
-import { ADD_MORE_MODELS, keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
+import { byId, el } from '../ui/dom.ts';
+import { replaceChanged } from '../ui/replace-changed.ts';
+import { syncFooterControls } from './footer-controls.ts';
+import { ADD_MORE_MODELS, currentModel, keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
+import { readSignIns, recordCodexPlan, type SignIns, toAuthMap } from './sign-ins.ts';
 
 /** In the composer the hyphen stands after "GPT"; the catalog's labels have none. */
 const DISPLAY_LABELS: ReadonlyMap<string, string> = new Map([
@@ -27,22 +27,25 @@ const DISPLAY_LABELS: ReadonlyMap<string, string> = new Map([
   ['claude-sonnet-5-5', 'Claude Sonnet 5.5'],
 ]);
 
-/** One read of a sign-in state; a read that fails counts as signed out. */
-async function attempt<Answer>(what: string, read: () => Promise<Answer> | null): Promise<Answer | null> {
-  try {
-    return await read();
-  } catch (error) {
-    console.warn(`Failed to fetch ${what} for models:`, error);
-    return null;
-  }
+interface ModelList {
+  offered: readonly ModelCatalogEntry[];
+  /** The selected model, when it still runs but can't be picked any more. */
+  retired: ModelCatalogEntry | null;
 }
 
-/** Only where they differ: new options would close the list that the user has just opened. */
-function fillSelect(select: HTMLSelectElement, options: readonly HTMLOptionElement[]): void {
-  const isSame =
-    options.length === select.options.length &&
-    options.every((option, index) => option.isEqualNode(select.options[index] ?? null));
-  if (!isSame) select.replaceChildren(...options);
+function fillModelSelect({ offered, retired }: ModelList, managed: boolean): void {
+  const select = byId('model-select', HTMLSelectElement);
+  const options = offered.map(({ value, label }) => el('option', { value }, label));
+  if (retired) {
+    const dataset = { actionsHiddenCompatibility: true };
+    options.push(el('option', { value: retired.value, hidden: true, dataset }, retired.label));
+  }
+  const isEmpty = options.length === 0;
+  if (isEmpty) options.push(el('option', { value: '', disabled: true, selected: true }, 'Unavailable'));
+  if (!managed) options.push(el('option', { value: ADD_MORE_MODELS }, 'Add more models'));
+  replaceChanged(select, options);
+  if (isEmpty) select.dataset.emptyProviderState = 'true';
+  else delete select.dataset.emptyProviderState;
 }
 
 function effortTitle(provider: ProviderId, modelLabel: string | undefined): string {
@@ -53,53 +56,30 @@ function effortTitle(provider: ProviderId, modelLabel: string | undefined): stri
 
 /** The composer's controls: lists to choose from, and what the selection looks like. */
 export class ComposerFooter implements ComposerFooterApi {
+  private refreshes = 0;
+  private latestRefresh: Promise<void> = Promise.resolve();
+  private lastSignIns: SignIns | null = null;
+
   constructor(private readonly hub: Hub) {}
 
   async getModelAuthMap(): Promise<ModelAuthMap> {
-    const claude = await attempt('Claude auth status', () => shellBridge()?.getClaudeCliStatus?.() ?? null);
-    const codex = await attempt('Codex auth status', () => shellBridge()?.getCodexCliStatus?.() ?? null);
-    const planOfCli = this.hub.updateCodexAccountPlanFromStatus(codex);
-    const account = await attempt('Codex account status', () =>
-      this.hub.setupFlow.getHelperSetup('/setup/codex-account/status'),
-    );
-    const linked = account?.success === true && account.found === true;
-    const planOfAccount = linked && this.hub.updateCodexAccountPlanFromStatus(account);
-
-    const signedIn = {
-      claude: claude?.authenticated === true,
-      codex: codex?.authenticated === true,
-    };
-    if (!signedIn.codex && !planOfCli && !planOfAccount) this.hub.clearCodexAccountPlan();
-    return signedIn;
+    const signIns = await readSignIns(this.hub);
+    recordCodexPlan(this.hub, signIns);
+    return toAuthMap(signIns);
   }
 
-  async refreshModelOptions(): Promise<void> {
-    const managed = this.hub.isUseQuorvexCreditsEnabled();
-    const signedIn = managed ? null : await this.getModelAuthMap();
-    const offered = signedIn
-      ? ownSubscriptionModels(signedIn, this.hub.isCodexFreeAccount())
-      : this.hub.getQuorvexCreditsModels();
-    const selected = this.hub.normalizeSelectedModel(this.hub.selectedModel);
-    const retired = signedIn && keptRetiredModel(signedIn, selected);
-
-    const isEmpty = offered.length === 0 && !retired;
-    // The entry leads to the provider screen.
-    const addMore = !managed && findById(notYet.SETUP_INSTALL_SCREEN) !== null;
-    this.fillModelSelect(offered, retired, { isEmpty, addMore });
-    if (isEmpty) {
-      this.syncComposerFooterControls();
-      return;
-    }
-    this.repairSelection(offered, retired, managed);
-    this.refreshReasoningOptions();
+  refreshModelOptions(): Promise<void> {
+    this.refreshes += 1;
+    this.latestRefresh = this.rebuildModelList(this.refreshes);
+    return this.latestRefresh;
   }
 
   refreshReasoningOptions(): void {
     const select = byId('reasoning-level-select', HTMLSelectElement);
     const provider = this.hub.normalizeModelProvider(this.hub.modelProvider);
-    const model = this.hub.coerceModelForProvider(provider, this.hub.selectedModel ?? '');
+    const model = currentModel(this.hub);
     const level = this.hub.getReasoningLevelForModel(model);
-    fillSelect(
+    replaceChanged(
       select,
       this.hub
         .getVisibleReasoningLevelsForModel(model)
@@ -117,11 +97,7 @@ export class ComposerFooter implements ComposerFooterApi {
   }
 
   syncComposerFooterControls(): void {
-    this.syncModel();
-    const effort = byId('reasoning-level-select', HTMLSelectElement);
-    effort.value = this.hub.getReasoningLevelForProvider();
-    byId('composer-reasoning-control').classList.toggle('is-disabled', effort.disabled);
-    this.syncAutoPlaytest();
+    syncFooterControls(this.hub);
     this.hub.syncComposerDropdowns();
     this.hub.maybeSendDiscordPresence();
   }
@@ -132,72 +108,48 @@ export class ComposerFooter implements ComposerFooterApi {
     return latest?.remaining ?? readManagedAmountOfAccount(this.hub.latestAccountBalancePayload);
   }
 
-  private fillModelSelect(
-    offered: readonly ModelCatalogEntry[],
-    retired: ModelCatalogEntry | null,
-    { isEmpty, addMore }: { isEmpty: boolean; addMore: boolean },
-  ): void {
-    const select = byId('model-select', HTMLSelectElement);
-    const options = offered.map(({ value }) =>
-      el('option', { value }, this.getComposerModelDisplayLabel(value)),
-    );
-    if (retired) {
-      options.push(
-        el(
-          'option',
-          { value: retired.value, hidden: true, dataset: { actionsHiddenCompatibility: true } },
-          this.getComposerModelDisplayLabel(retired.value),
-        ),
-      );
+  private async rebuildModelList(refresh: number): Promise<void> {
+    const { hub } = this;
+    if (hub.isUseQuorvexCreditsEnabled()) {
+      this.offer({ offered: hub.getQuorvexCreditsModels(), retired: null }, true);
+      return;
     }
-    if (isEmpty) options.push(el('option', { value: '', disabled: true, selected: true }, 'Unavailable'));
-    if (addMore) options.push(el('option', { value: ADD_MORE_MODELS }, 'Add more models'));
-    fillSelect(select, options);
-    select.disabled = false;
-    if (isEmpty) select.dataset.emptyProviderState = 'true';
-    else delete select.dataset.emptyProviderState;
+    // The CLIs may take seconds. Until then their last answer fills the list, but moves no selection.
+    if (this.lastSignIns) {
+      fillModelSelect(this.ownModels(this.lastSignIns), false);
+      this.syncComposerFooterControls();
+    }
+    const signIns = await readSignIns(hub);
+    // Whoever waits for this refresh waits for the list, which is the newer one's to make.
+    if (refresh !== this.refreshes) return this.latestRefresh;
+    this.lastSignIns = signIns;
+    recordCodexPlan(hub, signIns);
+    this.offer(this.ownModels(signIns), false);
   }
 
-  /** A model that the route or the signed-in accounts don't run gives way to one that they do. */
-  private repairSelection(
-    offered: readonly ModelCatalogEntry[],
-    retired: ModelCatalogEntry | null,
-    managed: boolean,
-  ): void {
+  private ownModels(signIns: SignIns): ModelList {
     const selected = this.hub.normalizeSelectedModel(this.hub.selectedModel);
+    const signedIn = toAuthMap(signIns, this.hub.getProviderForModel(selected));
+    return {
+      offered: ownSubscriptionModels(signedIn, this.hub.isCodexFreeAccount()),
+      retired: keptRetiredModel(signedIn, selected),
+    };
+  }
+
+  /** A model that the route or the signed-in accounts don't run gives way to one that they do, if there is one. */
+  private offer(list: ModelList, managed: boolean): void {
+    const { hub } = this;
+    fillModelSelect(list, managed);
+    const find = (model: string) => list.offered.find(({ value }) => value === model);
     const preferred = managed
-      ? this.hub.getDefaultQuorvexCreditsModel()
-      : this.hub.getDefaultModelForProvider(this.hub.modelProvider);
+      ? hub.getDefaultQuorvexCreditsModel()
+      : hub.getDefaultModelForProvider(hub.modelProvider);
     const choice =
-      offered.find(({ value }) => value === selected) ??
-      retired ??
-      offered.find(({ value }) => value === preferred) ??
-      offered[0];
-    if (choice) this.hub.updateModelSelection({ provider: choice.provider, model: choice.value });
-  }
-
-  private syncModel(): void {
-    const select = byId('model-select', HTMLSelectElement);
-    const isEmpty = select.dataset.emptyProviderState === 'true';
-    if (!isEmpty && this.hub.selectedModel) select.value = this.hub.selectedModel;
-    const model = isEmpty ? '' : select.value || this.hub.selectedModel || '';
-
-    byId('composer-model-icon').replaceChildren(
-      fromMarkup(getProviderMarkSvg(this.hub.normalizeModelProvider(this.hub.modelProvider))),
-    );
-    const { classList } = byId('composer-model-control');
-    classList.toggle('is-disabled', select.disabled);
-    classList.toggle('has-empty-provider-state', isEmpty);
-    classList.toggle('has-low-quality-warning', !isEmpty && this.hub.isLowQualityQuorvexCreditsModel(model));
-    classList.toggle('has-recommended-badge', !isEmpty && this.hub.isRecommendedQuorvexCreditsModel(model));
-  }
-
-  private syncAutoPlaytest(): void {
-    const control = byId('composer-auto-playtest-control');
-    const isOn = this.hub.autoPlaytest;
-    control.classList.toggle('is-active', isOn);
-    control.classList.toggle('is-inactive', !isOn);
-    control.setAttribute('aria-pressed', String(isOn));
-    control.title = `Auto playtest is ${isOn ? 'on' : 'off'}`;
+      find(hub.normalizeSelectedModel(hub.selectedModel)) ??
+      list.retired ??
+      find(preferred) ??
+      list.offered[0];
+    if (choice) hub.updateModelSelection({ provider: choice.provider, model: choice.value });
+    this.refreshReasoningOptions();
   }
 }

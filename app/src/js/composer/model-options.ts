@@ -1,5 +1,6 @@
 /** What the model list offers. */
 import type { ModelAuthMap, ModelCatalogEntry } from '../core/contracts/composer.ts';
+import type { Hub } from '../core/hub.ts';
 import {
   CODEX_FREE_ALLOWED_MODELS,
   MODEL_CATALOG,
@@ -9,6 +10,10 @@ import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 
 /** The entry that leads to the sign-in of further providers; never a selection. */
 export const ADD_MORE_MODELS = 'add_more_models';
+
+/** The selected model, or its provider's default while the two don't fit. */
+export const currentModel = (hub: Hub): string =>
+  hub.coerceModelForProvider(hub.modelProvider ?? '', hub.selectedModel ?? '');
 
 function isSignedIn(signedIn: ModelAuthMap, { provider }: ModelCatalogEntry): boolean {
   return provider !== 'quorvex' && signedIn[provider];

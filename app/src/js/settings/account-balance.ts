@@ -8,16 +8,23 @@ import {
   describeCounter,
   getAccountPayloadManagedMode,
   MANAGED,
+  managedBalance,
   normalizeAccountBalancePayload,
   readCharge,
   readManagedAmount,
 } from './balance.ts';
 
-/** Makes the managed route, or the own subscription, the one in force. */
+/** Makes the managed route, or the own subscription, the one in force. Model and lists follow it. */
 export function setRoute(hub: Hub, managed: boolean): void {
+  const isEntering = managed && !hub.useQuorvexCredits;
   hub.useQuorvexCredits = managed;
   set(KEYS.useQuorvexCredits, managed);
   set(KEYS.byoSubscription, !managed);
+  if (isEntering) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+  hub.refreshReasoningOptions();
+  hub.refreshModelOptions().catch((error: unknown) => {
+    console.warn('Failed to refresh models after use_quorvex_credits changed:', error);
+  });
 }
 
 export const edgeUrlForApiKey = (hub: Hub, apiKey: string): string =>
@@ -50,7 +57,7 @@ export class AccountBalanceCounter {
       console.log(
         `Ignoring stale account payload AI mode (${stated}); preserving recent user choice (${!stated}).`,
       );
-    } else if (stated !== null) {
+    } else if (stated !== null && stated !== hub.useQuorvexCredits) {
       setRoute(hub, stated);
     }
     hub.applyPendingQuorvexCreditsDefaultMigration();
@@ -68,6 +75,7 @@ export class AccountBalanceCounter {
   applyManagedAiCreditsPayload(payload: unknown): boolean {
     const amount = readManagedAmount(payload);
     if (amount === null) return false;
+    this.hub.latestManagedAiCreditsBalance = managedBalance(amount);
     if (!this.hub.useQuorvexCredits) {
       this.hub.applyPendingQuorvexCreditsDefaultMigration();
       return true;

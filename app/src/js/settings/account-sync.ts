@@ -2,6 +2,7 @@
  * Two choices belong to the account and follow the user from one machine to the next: automatic playtests and the route.
  * Whatever brings a value, it passes `applySettingsValues`; its source says what it counts for.
  */
+import { confirmAiModeUserChoice } from '../composer/selection/ai-mode-choice.ts';
 import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
@@ -92,14 +93,8 @@ export class AccountSync {
       );
       return;
     }
-    const wasManaged = hub.useQuorvexCredits;
+    if (source === 'edge_load' || source === 'edge_ws') confirmAiModeUserChoice(value);
     setRoute(hub, value);
-    if (value && !wasManaged) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
-    hub.refreshModelOptions().catch((error: unknown) => {
-      console.warn('Failed to refresh models after use_quorvex_credits changed:', error);
-    });
-    hub.syncComposerDropdown('composer-model-control');
-    hub.syncComposerFooterControls();
     this.showBalanceOfRoute(value);
     console.log(`Applied use_quorvex_credits from ${source}:`, value);
   }
@@ -205,6 +200,8 @@ export class AccountSync {
           'Ignoring stale use_quorvex_credits sync response; preserving local managed credits mode.',
         );
         values = { ...values, ...change };
+      } else if (!hasNewer()) {
+        confirmAiModeUserChoice(value);
       }
       const isCurrent = !hasNewer() && this.hub.useQuorvexCredits === value;
       if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');

@@ -73,7 +73,10 @@ function readBalanceRecord(
 
 /** The site tells the amount later. */
 function unknownManagedBalance({ balance }: BalanceContext): AccountBalance {
-  const remaining = balance?.type === MANAGED ? balance.remaining : 0;
+  return managedBalance(balance?.type === MANAGED ? balance.remaining : 0);
+}
+
+export function managedBalance(remaining: number): AccountBalance {
   return { type: MANAGED, label: MANAGED_LABEL, remaining, limit: null, hasMeter: false };
 }
 

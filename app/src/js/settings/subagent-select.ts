@@ -19,5 +19,11 @@ export function syncCodexPlaytestSubagentSelect(hub: Hub): void {
     );
   }
   select.value = current;
+  const showCaption = () => {
+    byId('codex-playtest-subagent-selected-label').textContent = select.selectedOptions[0]?.text ?? 'Auto';
+  };
+  // A property, since this runs each time the settings open.
+  select.onchange = showCaption;
+  showCaption();
   hub.syncComposerDropdown('codex-playtest-subagent-control');
 }

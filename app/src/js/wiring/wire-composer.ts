@@ -1,4 +1,4 @@
-import { ADD_MORE_MODELS } from '../composer/model-options.ts';
+import { ADD_MORE_MODELS, currentModel } from '../composer/model-options.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import * as notYet from '../not-yet.ts';
@@ -85,9 +85,6 @@ function wireSelects(hub: Hub): void {
   });
   onChoice('quorvex-credit-priority-select', (select) => hub.setQuorvexCreditsRoutePriority(select.value));
 }
-
-const currentModel = (hub: Hub): string =>
-  hub.coerceModelForProvider(hub.modelProvider ?? '', hub.selectedModel ?? '');
 
 function chooseModel(hub: Hub, select: HTMLSelectElement): void {
   const wanted = select.value;

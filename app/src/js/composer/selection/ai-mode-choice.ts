@@ -1,11 +1,13 @@
 /**
  * The user's switch between the managed route and the own subscription reaches the edge in the background, and the edge
- * may give the old value for a while. So a recent choice outranks what the edge says, also after a reload.
+ * may give the old value for a while. So a recent choice outranks what the edge says, also after a reload. A
+ * choice that never reached the edge outranks it until one does: the old value may be the route that costs money.
  */
 import type { AiModeChoiceOperations } from '../../core/contracts/composer.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { getJSON, KEYS, set } from '../../core/storage.ts';
+import { EMPTY_TEXT_HASH, hashStringInto } from '../../core/text-hash.ts';
 
 const CHOICE_HOLDS_MS = 120_000;
 
@@ -13,6 +15,8 @@ interface AiModeUserChoice {
   /** True: the managed route. */
   value: boolean;
   untilMs: number;
+  /** A digest of the account key whose settings don't hold the choice yet. */
+  unsavedFor?: string;
 }
 
 /** Holds for this run even when the storage refuses it. */
@@ -21,18 +25,40 @@ let choice: AiModeUserChoice | null = null;
 function hydrateAiModeUserChoice(): AiModeUserChoice | null {
   const stored = getJSON(KEYS.aiModeUserChoice, null);
   if (!isRecord(stored)) return null;
-  const { value, untilMs } = stored;
-  return typeof value === 'boolean' && typeof untilMs === 'number' ? { value, untilMs } : null;
+  const { value, untilMs, unsavedFor } = stored;
+  if (typeof value !== 'boolean' || typeof untilMs !== 'number') return null;
+  return { value, untilMs, unsavedFor: typeof unsavedFor === 'string' ? unsavedFor : undefined };
+}
+
+function currentChoice(): AiModeUserChoice | null {
+  choice ??= hydrateAiModeUserChoice();
+  return choice;
+}
+
+function remember(next: AiModeUserChoice): void {
+  choice = next;
+  set(KEYS.aiModeUserChoice, JSON.stringify(next));
+}
+
+const accountOf = (hub: Hub): string => String(hashStringInto(EMPTY_TEXT_HASH, hub.getEffectiveApiKey()));
+
+/** The edge is known to hold this route. */
+export function confirmAiModeUserChoice(managed: boolean): void {
+  const chosen = currentChoice();
+  if (chosen?.unsavedFor && chosen.value === managed) remember({ ...chosen, unsavedFor: undefined });
 }
 
 export const aiModeChoice: AiModeChoiceOperations & ThisType<Hub> = {
   recordAiModeUserChoice(useCredits) {
-    choice = { value: useCredits, untilMs: Date.now() + CHOICE_HOLDS_MS };
-    set(KEYS.aiModeUserChoice, JSON.stringify(choice));
+    const unsavedFor = this.getEffectiveApiKey() ? accountOf(this) : undefined;
+    remember({ value: useCredits, untilMs: Date.now() + CHOICE_HOLDS_MS, unsavedFor });
   },
   shouldPreserveLocalAiModeChoice(source, incoming) {
-    choice ??= hydrateAiModeUserChoice();
-    if (!choice || !source.trim().toLowerCase().startsWith('edge')) return false;
-    return incoming !== choice.value && Date.now() < choice.untilMs;
+    const chosen = currentChoice();
+    if (!chosen || !source.trim().toLowerCase().startsWith('edge')) return false;
+    const isUnsaved = chosen.unsavedFor === accountOf(this);
+    // Another account has its own route.
+    if (chosen.unsavedFor && !isUnsaved) remember({ ...chosen, unsavedFor: undefined });
+    return incoming !== chosen.value && (isUnsaved || Date.now() < chosen.untilMs);
   },
 };

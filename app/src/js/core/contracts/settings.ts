@@ -25,10 +25,8 @@ export interface SettingsApi {
   /** Never rejects. */
   loadFromEdge(options?: { timeoutMs?: number; refreshManagedCredits?: boolean }): Promise<void>;
   syncAutoPlaytestToEdge(): void;
-  syncUseQuorvexCreditsToEdge(
-    value: boolean,
-    options?: { preserveLocalOnConflict?: boolean; preserveLocalOnFailure?: boolean },
-  ): void;
+  /** The user's choice stays in force when the write fails or the edge answers otherwise. */
+  syncUseQuorvexCreditsToEdge(value: boolean): void;
   applySettingsValues(values: unknown, source: string): void;
   /** Shows the balance of an account payload; false when it holds none. */
   applyAccountBalancePayload(payload: unknown): boolean;
