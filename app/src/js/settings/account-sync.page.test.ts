@@ -108,6 +108,31 @@ test('for two minutes the edge can’t undo a switch of the route', () => {
   expect(hub.useQuorvexCredits).toBe(false);
 });
 
+test.each([
+  ['was refused', 500, 'test-key', false],
+  ['was refused, under another key now', 500, 'another', true],
+  ['went through', 200, 'test-key', true],
+])('long after a switch to the own subscription that %s', async (_how, status, laterKey, managed) => {
+  request.mockImplementation(async () => answer({}, status));
+  hub.updateModelSelection({ model: 'claude-sonnet-5-5' });
+  hub.recordAiModeUserChoice(false);
+  sync.syncUseQuorvexCreditsToEdge(false);
+  const log = status === 200 ? console.log : console.error;
+  await vi.waitFor(() => expect(vi.mocked(log).mock.calls.join()).toMatch(/sync.* to edge/));
+
+  vi.setSystemTime(Date.now() + 3_600_000);
+  hub.apiKey = laterKey;
+  hub.refreshModelOptions = vi.fn(async () => {});
+  new AccountBalanceCounter(hub).applyAccountBalancePayload({
+    use_managed_ai_credits: true,
+    actionsRemaining: 5,
+  });
+  expect(hub.useQuorvexCredits).toBe(managed);
+  // A route that a balance changes takes model and list along.
+  expect(hub.selectedModel).toBe(managed ? 'gpt-6.1-sol' : 'claude-sonnet-5-5');
+  expect(hub.refreshModelOptions).toHaveBeenCalledTimes(managed ? 1 : 0);
+});
+
 test('credits of one account never show under another key', async () => {
   hub.useQuorvexCredits = true;
   const balance = new AccountBalanceCounter(hub);

@@ -2,7 +2,10 @@
  * Two choices belong to the account and follow the user from one machine to the next: automatic playtests and the route.
  * Whatever brings a value, it passes `applySettingsValues`; its source says what it counts for.
  */
-import { confirmAiModeUserChoice } from '../composer/selection/ai-mode-choice.ts';
+import {
+  confirmAiModeUserChoice,
+  holdAiModeUserChoiceUntilSaved,
+} from '../composer/selection/ai-mode-choice.ts';
 import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
@@ -151,7 +154,9 @@ export class AccountSync {
   }
 
   syncUseQuorvexCreditsToEdge(value: boolean): void {
-    if (this.hub.getEffectiveApiKey()) void this.routeWriter.push(value);
+    if (!this.hub.getEffectiveApiKey()) return;
+    holdAiModeUserChoiceUntilSaved(this.hub, value);
+    void this.routeWriter.push(value);
   }
 
   /** The values that the edge holds now, when it tells them. */

@@ -42,6 +42,12 @@ function remember(next: AiModeUserChoice): void {
 
 const accountOf = (hub: Hub): string => String(hashStringInto(EMPTY_TEXT_HASH, hub.getEffectiveApiKey()));
 
+/** From before the write, so that one which hangs, or ends with the page, counts as failed too. */
+export function holdAiModeUserChoiceUntilSaved(hub: Hub, managed: boolean): void {
+  const chosen = currentChoice();
+  if (chosen?.value === managed) remember({ ...chosen, unsavedFor: accountOf(hub) });
+}
+
 /** The edge is known to hold this route. */
 export function confirmAiModeUserChoice(managed: boolean): void {
   const chosen = currentChoice();
@@ -50,8 +56,7 @@ export function confirmAiModeUserChoice(managed: boolean): void {
 
 export const aiModeChoice: AiModeChoiceOperations & ThisType<Hub> = {
   recordAiModeUserChoice(useCredits) {
-    const unsavedFor = this.getEffectiveApiKey() ? accountOf(this) : undefined;
-    remember({ value: useCredits, untilMs: Date.now() + CHOICE_HOLDS_MS, unsavedFor });
+    remember({ value: useCredits, untilMs: Date.now() + CHOICE_HOLDS_MS });
   },
   shouldPreserveLocalAiModeChoice(source, incoming) {
     const chosen = currentChoice();
