@@ -5,6 +5,7 @@ import type { RawData, WebSocket } from 'ws';
 import type { InboundFrame, SessionFields } from '../../app/src/js/protocol/frames.ts';
 import { studioGameFolder } from '../shared/studio-game.ts';
 import { asNumber, asText, errorMessage, type Fields, isRecord, parseJson } from '../shared/values.ts';
+import { Mishaps } from './agent/mishaps.ts';
 import { playScript } from './script.ts';
 import type { Sessions } from './sessions.ts';
 import type { HelperSwitches, TurnScript } from './switches.ts';
@@ -53,6 +54,7 @@ export class Connection {
   readonly #socket: WebSocket;
   readonly #context: ConnectionContext;
   /** By chat. */
+  readonly #mishaps = new Mishaps();
   readonly #turns = new Map<string, Turn>();
   /** By the id of the shell request. */
   readonly #runs = new Map<string, ShellRun>();
@@ -155,7 +157,7 @@ export class Connection {
       await mkdir(temporary, { recursive: true });
       if (!(await isFolder(folder))) throw new Error("The project's folder is missing.");
 
-      const script = takeScript(request.prompt);
+      const script = takeScript(request.prompt) ?? this.#mishaps.scriptFor(request);
       if (script) {
         await playScript(script, turn, {
           send: (fields) => this.send(fields),

@@ -10,6 +10,7 @@ import { ComposerDropdowns } from './composer/picker/composer-dropdowns.ts';
 import * as seed from './composer/selection/seed.ts';
 import { selectionOperations } from './composer/selection/selection-operations.ts';
 import { conversationOperations } from './conversation/conversation-operations.ts';
+import { RouteRetryAutopilot } from './conversation/errors/route-retry-autopilot.ts';
 import { MessageHandler } from './conversation/receiving/message-handler.ts';
 import { PendingMessageUI } from './conversation/sending/message-queue.ts';
 import { MessageSender } from './conversation/sending/message-sender.ts';
@@ -159,7 +160,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.skillsManager = new notYet.SkillsManager();
     this.chatManager = new ChatManager(this);
     this.messageRenderer = new MessageRenderer(this);
-    this.routeRetryAutopilot = notYet.routeRetryAutopilot;
+    this.routeRetryAutopilot = new RouteRetryAutopilot(this);
     this.messageEditor = new notYet.MessageEditor();
     this.pendingMessageUI = new PendingMessageUI(this);
     this.rojoManager = new notYet.RojoManager();

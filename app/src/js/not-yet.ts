@@ -33,16 +33,6 @@ export class ChatSync implements ChatSyncApi {
 
 // ---- retries
 
-export const routeRetryAutopilot = {};
-
-export const RETRY_FRAMES = { dead_air: null, claude_session_notice: null };
-
-// Nothing is sent again by itself yet, and no card offers it.
-export const hasPendingClaudeMissingSessionRetry = (): boolean => false;
-export const cancelClaudeMissingSessionRetry = (): boolean => false;
-export const isClaudeFreshSessionActionReady = (): boolean => false;
-export function refreshClaudeFreshSessionButtons(): void {}
-
 // ---- remote prompts
 
 export const remotePrompts = {};
@@ -52,6 +42,8 @@ export const REMOTE_FRAMES = { remote_prompt: null };
 // ---- telemetry
 
 export const ttfwAnalytics = {};
+
+export const TELEMETRY_FRAMES = { dead_air: null };
 
 // ---- task notifications
 

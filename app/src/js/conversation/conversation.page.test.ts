@@ -242,7 +242,7 @@ test('a missing Claude conversation ends the turn once, and the next turn starts
   receive({ type: 'error', session_id: 'a', content: line });
   expect(hub.isChatProcessing('a')).toBe(true);
   finish(a, 'error', { error: line, error_code: 'claude_session_not_found', claude_session_id: 'gone' });
-  expect(texts(a)).toEqual(['one', line]);
+  expect(texts(a)).toEqual(['one', "Claude's saved conversation for this chat is missing or unreadable."]);
   type('two');
   expect(hub.frames.at(-1)).toMatchObject({
     has_history: false,

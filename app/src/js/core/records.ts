@@ -170,16 +170,28 @@ export interface FreshSessionRequest {
   useQuorvexCredits: boolean;
 }
 
+/** What an error card offers. A stored card may name one that this version doesn't know, and then offers nothing. */
+export type ErrorCta =
+  | 'claude_fresh_session'
+  | 'retry_quorvex_credits_route'
+  | 'retry_degeneration_recovery'
+  | 'return_to_login_screen'
+  | 'return_to_provider_setup'
+  | 'reinstall_claude_cli'
+  | 'switch_to_gpt56terra_codex_and_retry';
+
 export interface ErrorItem extends TimelineBase {
   type: 'error';
   content: string;
   noteTitle?: string;
   noteMessage?: string;
   noteLink?: { href: string; label: string };
-  cta?: string;
+  cta?: ErrorCta;
   ctaProvider?: ProviderId;
   freshSessionOp?: FreshSessionRequest;
   freshSessionStale?: boolean;
+  /** What failed was a compact, and so is its retry. */
+  failedCompact?: boolean;
 }
 
 export interface StatusItem extends TimelineBase {

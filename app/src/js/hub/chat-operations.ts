@@ -1,4 +1,4 @@
-import { resendLastUserTurn } from '../conversation/errors/resend.ts';
+import * as resend from '../conversation/errors/resend.ts';
 import type { ChatOperations } from '../core/contracts/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
@@ -70,7 +70,25 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     this.rojoManager?.updateButton();
   },
   resendLastUserTurn(chat, options) {
-    return resendLastUserTurn(this, chat, options);
+    return resend.resendLastUserTurn(this, chat, options);
+  },
+  retryCodexPlanRestrictedFailureWithGpt56Terra() {
+    return resend.retryCodexPlanRestrictedFailureWithGpt56Terra(this);
+  },
+  retryAfterProviderReauth() {
+    return resend.retryAfterProviderReauth(this);
+  },
+  continueClaudeInFreshSession({ chatId, opId }) {
+    return resend.continueClaudeInFreshSession(this, chatId, opId);
+  },
+  async startCodexBrowserLoginFromChat() {
+    const { setupFlow } = this;
+    if (!(await setupFlow.getProviderStatus('codex'))?.installed) {
+      this.returnToLoginScreen('codex');
+      return { success: false, error: 'Codex CLI is not installed yet.' };
+    }
+    setupFlow.setSelectedProvider('codex');
+    return setupFlow.postHelperSetup('/setup/start-codex-login?restart=1');
   },
   createRipple(event, button) {
     if (button instanceof HTMLButtonElement && button.disabled) return;

@@ -1,8 +1,16 @@
-/** The public status pages that a note under an error may link to, with the vendor whose outage they tell. */
-export const NOTE_LINK_ALLOWED_HREFS: ReadonlyMap<string, string> = new Map([
-  ['https://status.openai.com/', 'OpenAI'],
-  ['https://status.claude.com/', 'Anthropic'],
-]);
+/** Pages of the providers that errors point to. */
+
+export const NOTE_TITLE = '[Note from Quorvex]';
+
+export const VENDOR_STATUS_NOTE_LINKS = {
+  codex: { vendor: 'OpenAI', href: 'https://status.openai.com/', label: 'status.openai.com' },
+  claude: { vendor: 'Anthropic', href: 'https://status.claude.com/', label: 'status.claude.com' },
+} as const;
+
+/** The only addresses that a note under an error may link to, with the vendor whose outage they tell. */
+export const NOTE_LINK_ALLOWED_HREFS: ReadonlyMap<string, string> = new Map(
+  Object.values(VENDOR_STATUS_NOTE_LINKS).map(({ href, vendor }) => [href, vendor]),
+);
 
 export interface NoteLink {
   href: string;
@@ -16,3 +24,6 @@ export function normalizeNoteLink(link: Partial<NoteLink> | null | undefined): N
   const label = typeof link?.label === 'string' ? link.label.trim() : '';
   return { href, label: label || href };
 }
+
+export const CLAUDE_USAGE_URL = 'https://claude.ai/settings/usage';
+export const CLAUDE_PRICING_URL = 'https://claude.com/pricing';

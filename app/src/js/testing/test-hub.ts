@@ -238,7 +238,7 @@ function createAnswers(hub: TestHub): Answers {
     quorvexHarness: { handleMessage: unanswered, handleFSResponse: unanswered },
     remotePrompts: {},
     rojoManager: { running: false },
-    routeRetryAutopilot: {},
+    routeRetryAutopilot: { fire: unanswered },
     settingsNav: {},
     sidebar: {},
     sidebarHoverCard: {},

@@ -1,47 +1,103 @@
-/** Sending a chat's last prompt again. */
-import type { SendOptions } from '../../core/contracts/conversation.ts';
+/** Sending a chat's last request again, and what the actions of error cards prepare for it. */
+import type { ExecutionSelection, SendOptions } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
-import { readText } from '../../core/outside-values.ts';
-import type { Chat, ImageAttachment, UserItem } from '../../core/records.ts';
+import { readText, readTrimmedText } from '../../core/outside-values.ts';
+import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
+import { CODEX_FREE_DEFAULT_MODEL } from '../../models/model-catalog.ts';
 
 export interface ResentPrompt {
   content: string;
   images: ImageAttachment[];
+  /** The agent had begun to answer it. */
+  wasAnswered: boolean;
 }
 
-/** "Continue" where the Codex thread already holds the prompt and the beginning of its answer. */
-export function promptToResend(chat: Chat): ResentPrompt | null {
-  const timeline = chat.timeline ?? [];
+export function promptToResend(timeline: readonly TimelineItem[]): ResentPrompt | null {
   const index = timeline.findLastIndex(({ type }) => type === 'user');
+  const since = timeline.slice(index + 1);
+  // A compact leaves no prompt of its own, and the one before it has had its answer.
+  if (since.findLast((item) => item.type === 'error')?.failedCompact) {
+    return { content: '/compact', images: [], wasAnswered: false };
+  }
   const prompt = timeline[index];
   if (prompt?.type !== 'user') return null;
-  const hasReply = timeline
-    .slice(index + 1)
-    .some((item) => (item.type === 'assistant' || item.type === 'emit') && hasText(item.content));
-  if (chat.codexThreadId?.trim() && chat.hasHistory === true && hasReply) {
-    return { content: 'Continue', images: [] };
-  }
-  return originalPrompt(prompt);
+  const content = readText(prompt.content);
+  const images = prompt.images ?? [];
+  const wasAnswered = since.some(
+    (item) => (item.type === 'assistant' || item.type === 'emit') && readTrimmedText(item.content) !== '',
+  );
+  return content || images.length > 0 ? { content, images, wasAnswered } : null;
 }
 
-function originalPrompt({ content, images = [] }: UserItem): ResentPrompt | null {
-  const text = readText(content);
-  return text || images.length > 0 ? { content: text, images } : null;
+function chooseExecution(hub: Hub, chat: Chat) {
+  const executionProvider = hub.getChatProvider(chat, hub.modelProvider ?? '');
+  const executionModel = hub.coerceModelForProvider(executionProvider, chat.model || hub.selectedModel || '');
+  return { executionProvider, executionModel };
 }
 
-function hasText(content: unknown): boolean {
-  return typeof content === 'string' && content.trim() !== '';
+export function getFreshSessionResendSelection(hub: Hub, chat: Chat): ExecutionSelection {
+  const { executionProvider, executionModel } = chooseExecution(hub, chat);
+  return hub.messageSender.getExecutionSelection(executionProvider, executionModel);
 }
 
 export function resendLastUserTurn(hub: Hub, chat: Chat, options: SendOptions = {}): boolean {
-  const prompt = promptToResend(chat);
+  const prompt = promptToResend(chat.timeline ?? []);
   if (!prompt) return false;
-  const provider = hub.getChatProvider(chat, hub.modelProvider ?? '');
   return hub.messageSender.sendContentToChat(prompt.content, chat, true, prompt.images, {
-    executionProvider: provider,
-    executionModel: hub.coerceModelForProvider(provider, chat.model || hub.selectedModel || ''),
-    displayContent: prompt.content,
-    transportContent: prompt.content,
+    ...chooseExecution(hub, chat),
+    contentWhenResumed: prompt.wasAnswered ? 'Continue' : undefined,
     ...options,
   });
+}
+
+/** Resuming the session would fail every turn to come; without it the next one rebuilds it from the timeline. */
+export function clearClaudeSessionState(hub: Hub, chat: Chat): void {
+  chat.claudeSessionId = null;
+  chat.turnCheckpoints = {};
+  chat.hasHistory = false;
+  hub.saveProjects();
+}
+
+function findIdleOpenChat(hub: Hub): Chat | null {
+  const chat = hub.store.getActiveChat();
+  return chat && !hub.isChatProcessing(chat.id) ? chat : null;
+}
+
+export function retryCodexPlanRestrictedFailureWithGpt56Terra(hub: Hub): boolean {
+  const chat = findIdleOpenChat(hub);
+  if (!chat || !promptToResend(chat.timeline ?? [])) return false;
+  const model = CODEX_FREE_DEFAULT_MODEL;
+  Object.assign(chat, { provider: 'codex', model, updatedAt: Date.now() });
+  hub.clearChatContextUsage(chat, { persist: false, rerender: false });
+  hub.selectModel('codex', model);
+  hub.saveProjects();
+  hub.renderProjectList();
+  return resendLastUserTurn(hub, chat, { executionModel: model, contentWhenResumed: undefined });
+}
+
+export function retryAfterProviderReauth(hub: Hub): boolean {
+  const chat = findIdleOpenChat(hub);
+  if (!chat) return false;
+  // The helper's warm session still holds the expired sign-in.
+  hub.wsManager.send({ type: 'delete_session', session_id: chat.id });
+  if (chat.codexThreadId) {
+    // Only the account that made a thread can resume it, and the user may have signed in with another.
+    chat.codexThreadId = null;
+    chat.codexThreadCredits = null;
+    hub.saveProjects();
+  }
+  return resendLastUserTurn(hub, chat);
+}
+
+export function continueClaudeInFreshSession(hub: Hub, chatId: string | undefined, opId: string): boolean {
+  const chat = findIdleOpenChat(hub);
+  if (!chat || (chatId && chatId !== chat.id)) return false;
+  if (!hub.messageHandler.isClaudeFreshSessionActionReady(chat, opId)) {
+    hub.messageRenderer.refreshClaudeFreshSessionButtons();
+    return false;
+  }
+  hub.wsManager.send({ type: 'delete_session', session_id: chat.id });
+  clearClaudeSessionState(hub, chat);
+  hub.messageSender.rewindNextTurn(chat.id);
+  return resendLastUserTurn(hub, chat);
 }

@@ -1,53 +1,136 @@
+/** What a chat shows when its turn fails: by an `error` frame, or in the words of a reply. */
+import type { SentOperation } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
-import { readText } from '../../core/outside-values.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
+import { readRecord, readText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
+import {
+  readSignInProvider,
+  type SignInProvider,
+  signInProviderOfModel,
+} from '../../models/sign-in-provider.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
-import { type FrameContext, getTargetProvider } from '../receiving/frame-context.ts';
-import { parseContent, readFields } from '../receiving/payload.ts';
+import { DEGENERATION_RETRY_TEXT } from '../../timeline/error-cards/quiet-lines.ts';
+import { type FrameContext, getTargetProvider, type Recoveries } from '../receiving/frame-context.ts';
+import { parseContent, readFields, readReply } from '../receiving/payload.ts';
 import { endTurn, persistProviderSessionState } from '../receiving/turn-end.ts';
 import { aside } from '../turn-closing.ts';
+import {
+  type Card,
+  classifyReply,
+  classifyTurnError,
+  type FailedTurn,
+  type Failure,
+  type TurnError,
+} from './classification.ts';
 import { isClaudeMissingSessionMessage } from './detection-text.ts';
+import { stripAppServerDebugNoise } from './error-wording.ts';
+import { routeFailureCard } from './route-failure.ts';
 
-export interface TurnError {
-  text: string;
-  code: string;
-}
-
-/** The content knows more than the frame's own `error`; text that isn't JSON is the message itself. */
-export function readError(frame: Received<InboundFrame>): TurnError {
-  const { content } = frame;
-  const fields = readFields(content);
-  const isPlainText = typeof content === 'string' && parseContent(content) === null;
+/** The content knows more than the frame's own `error`, unless it is a bare JSON value. */
+export function readError({ content, error, error_code }: Received<InboundFrame>): TurnError {
+  const own = readText(error);
+  const isBareValue = parseContent(content) !== null && !readRecord(content);
+  const inner = readReply(content, 'message', 'error');
   return {
-    text:
-      readText(fields.message) || readText(fields.error) || (isPlainText && content) || readText(frame.error),
-    code: readText(frame.error_code) || readText(fields.code),
+    text: isBareValue ? own || inner : inner || own,
+    code: readText(error_code) || readText(readFields(content).code),
   };
 }
 
-/** Resuming the session would fail every turn to come; without it the next one rebuilds it from the timeline. */
-function forgetClaudeSession(hub: Hub, chat: Chat): void {
-  chat.claudeSessionId = null;
-  chat.turnCheckpoints = {};
-  chat.hasHistory = false;
-  hub.saveProjects();
-  hub.wsManager.send({ type: 'delete_session', session_id: chat.id });
-}
-
-export function onError(hub: Hub, ctx: FrameContext): void {
-  const { msg, targetChatId } = ctx;
-  const { text, code } = readError(msg);
-  const isMissingSession = code === 'claude_session_not_found' || isClaudeMissingSessionMessage(text);
+export function onError(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
+  const { msg, targetChatId: chatId } = ctx;
+  const { freshSession } = recoveries;
+  const { text: fullText, code } = readError(msg);
   const isFinal = code !== '' || readText(msg.error) !== '';
-  if (isMissingSession && !isFinal && targetChatId && hub.isChatProcessing(targetChatId)) {
-    // What Claude Code printed; the error that ends the turn follows.
-    console.log('[CLAUDE] Waiting for the end of a turn whose conversation is missing:', targetChatId);
+  if (chatId && !isFinal && hub.isChatProcessing(chatId) && isClaudeMissingSessionMessage(fullText)) {
+    freshSession.noteEarlyLine(chatId);
     return;
   }
+  if (chatId) freshSession.cancel(chatId);
+  const text = stripAppServerDebugNoise(fullText);
   endTurn(hub, ctx, 'error', text, (chat, request) => {
-    if (text) aside(() => hub.addErrorMessageToChat(text, chat, ctx.isOnTargetChat));
-    const provider = request?.provider ?? getTargetProvider(hub, chat);
-    if (isMissingSession && provider === 'claude') forgetClaudeSession(hub, chat);
-    else persistProviderSessionState(hub, ctx, chat, request);
+    const turn = describeFailedTurn(hub, chat, request);
+    const failure = classifyTurnError({ text, code }, turn, freshSession.hadEarlyLine(chat.id, request));
+    aside(() => showFailure(hub, recoveries, failure, { chat, request, turn, text, code }));
+    if (failure.kind !== 'missing_session') persistProviderSessionState(hub, ctx, chat, request);
   });
+}
+
+/** Whether the text was a failure and has been dealt with as one, so that no reply is to be written. */
+export function handleSpecialAssistantText(
+  hub: Hub,
+  ctx: FrameContext,
+  recoveries: Recoveries,
+  text: string,
+): boolean {
+  const chat = ctx.getTargetChat();
+  if (!chat) return false;
+  const request = hub.messageSender.getInFlightOp(chat.id);
+  const turn = describeFailedTurn(hub, chat, request);
+  const failure = classifyReply(text, turn);
+  if (!failure) return false;
+  // The "done" that follows must not pass for a finished compact.
+  hub.messageSender.consumePendingCodexCompact(chat.id);
+  hub.messageRenderer.finalizeCompactionInChat(chat.id, false);
+  showFailure(hub, recoveries, failure, { chat, request, turn, text, code: '' });
+  hub.planModeManager.handleAssistantOutput(chat.id, text);
+  return true;
+}
+
+interface Incident extends TurnError {
+  chat: Chat;
+  request: SentOperation | null;
+  turn: FailedTurn;
+}
+
+function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, incident: Incident): void {
+  const { chat, request } = incident;
+  function addCard({ text, ...options }: Card): void {
+    const failedCompact = request?.kind === 'compact';
+    if (text) hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id), { ...options, failedCompact });
+  }
+  switch (failure.kind) {
+    case 'card':
+      addCard(failure.card);
+      return;
+    case 'route_failure':
+      addCard(routeFailureCard(incident.text, incident.turn.signInProvider));
+      return;
+    case 'degeneration':
+      addCard({ text: DEGENERATION_RETRY_TEXT, cta: 'retry_degeneration_recovery' });
+      recoveries.degeneration.scheduleDegenerationAutoRetry(chat.id);
+      return;
+    case 'missing_session':
+      recoveries.freshSession.handleClaudeMissingSession(
+        chat,
+        request,
+        incident.code === 'claude_session_not_found',
+      );
+      return;
+    case 'stale_plan_answer':
+      hub.planModeManager.handlePlanModeResponseDesynced(chat.id);
+  }
+}
+
+function describeFailedTurn(hub: Hub, chat: Chat, request: SentOperation | null): FailedTurn {
+  const provider = getTargetProvider(hub, chat);
+  const model = chat.model || hub.selectedModel || '';
+  return {
+    provider,
+    model: hub.normalizeSelectedModel(model),
+    signInProvider: getAuthCtaProvider(hub, model, provider),
+    managed: request?.useQuorvexCredits ?? isManagedCreditsAuthMode(hub, chat),
+    managedRouteIsOn: hub.isUseQuorvexCreditsEnabled(),
+    playtestSubagentModel: hub.normalizeCodexPlaytestSubagentModelPreference(hub.codexPlaytestSubagentModel),
+  };
+}
+
+/** The route that the turn began on counts, whatever the control shows now. */
+function isManagedCreditsAuthMode(hub: Hub, chat: Chat): boolean {
+  return hub.getStoredTurnCreditsMode(chat.id) ?? hub.isUseQuorvexCreditsEnabled();
+}
+
+function getAuthCtaProvider(hub: Hub, model: string, fallback: string): SignInProvider | null {
+  return signInProviderOfModel(model, hub.getProviderForModel(model)) ?? readSignInProvider(fallback);
 }

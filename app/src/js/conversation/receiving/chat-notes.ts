@@ -5,6 +5,7 @@ import { isRecord, readText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, ImageItem, RawHtmlItem } from '../../core/records.ts';
 import { isVfxFrameMessage } from '../../timeline/vfx/sheet-item.ts';
+import { clearClaudeSessionState } from '../errors/resend.ts';
 import type { FrameContext } from './frame-context.ts';
 import { readFields } from './payload.ts';
 import { onVfxFrame } from './picture-cards.ts';
@@ -12,6 +13,7 @@ import { onVfxFrame } from './picture-cards.ts';
 const MAX_CAPTION_LENGTH = 200;
 const MAX_SAVE_NOTE_LENGTH = 1000;
 const MAX_SKILLS_NOTE_LENGTH = 600;
+const MAX_SESSION_NOTE_LENGTH = 600;
 
 export function onChatImage(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
@@ -46,6 +48,18 @@ export function onSkillsNotice(hub: Hub, ctx: FrameContext): void {
   const notice = cutText(readText(readFields(ctx.msg.content).text).trim(), MAX_SKILLS_NOTE_LENGTH);
   const text = notice && `${notice} Check it in Settings > Skills.`;
   addNote(hub, ctx, 'skills-notice', 'skills_notice', text);
+}
+
+/** Trouble with Claude's saved conversation that the helper has dealt with itself. Each chat is warned once. */
+export function onClaudeSessionNotice(hub: Hub, ctx: FrameContext): void {
+  const chat = ctx.getTargetChat();
+  if (!chat) return;
+  const { reason, text } = readFields(ctx.msg.content);
+  if (readText(reason).trim() === 'claude_session_not_found') clearClaudeSessionState(hub, chat);
+  const warning = cutText(readText(text).trim(), MAX_SESSION_NOTE_LENGTH);
+  if (!warning || chat.claudeTranscriptWarningShown) return;
+  chat.claudeTranscriptWarningShown = true;
+  addNote(hub, ctx, 'claude-transcript', 'claude_transcript_warning', warning);
 }
 
 function addNote(hub: Hub, ctx: FrameContext, idPrefix: string, subtype: string, text: string): void {

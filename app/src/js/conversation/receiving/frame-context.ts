@@ -2,6 +2,8 @@
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, ProviderId } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
+import type { DegenerationRecovery } from '../errors/degeneration.ts';
+import type { FreshSessionRecovery } from '../errors/fresh-session.ts';
 
 export interface FrameContext {
   readonly msg: Received<InboundFrame>;
@@ -12,8 +14,14 @@ export interface FrameContext {
   getTargetChat(): Chat | null;
 }
 
+/** All that the handlers keep from one frame to the next. */
+export interface Recoveries {
+  readonly freshSession: FreshSessionRecovery;
+  readonly degeneration: DegenerationRecovery;
+}
+
 /** Runs to its end before the next frame is looked at. What it starts on the side is not waited for. */
-export type FrameHandler = (hub: Hub, ctx: FrameContext) => void;
+export type FrameHandler = (hub: Hub, ctx: FrameContext, recoveries: Recoveries) => void;
 
 /** A frame that names no chat belongs to the one that runs, when there is just one. */
 export function pickTargetChat(sessionId: string, processingChatIds: ReadonlySet<string>): string | null {

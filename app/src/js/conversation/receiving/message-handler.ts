@@ -2,20 +2,34 @@
 import type { MessageHandlerApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
+import type { Chat } from '../../core/records.ts';
 import * as notYet from '../../not-yet.ts';
 import type { DispatchedFrame, InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
+import { DegenerationRecovery } from '../errors/degeneration.ts';
+import {
+  FreshSessionRecovery,
+  invalidateClaudeFreshSessionAction,
+  isClaudeFreshSessionActionReady,
+} from '../errors/fresh-session.ts';
 import { onError } from '../errors/turn-errors.ts';
 import { onCommandOutput, onWorkingHint } from './activity.ts';
 import { onBlenderImportProgress, onBlenderInstall, onBlenderPreview } from './blender.ts';
 import {
   onChatImage,
+  onClaudeSessionNotice,
   onPathMapping,
   onScriptSaveNotice,
   onSkillsNotice,
   onSourcecontrolState,
 } from './chat-notes.ts';
-import { createContext, type FrameContext, type FrameHandler, pickTargetChat } from './frame-context.ts';
+import {
+  createContext,
+  type FrameContext,
+  type FrameHandler,
+  pickTargetChat,
+  type Recoveries,
+} from './frame-context.ts';
 import { onLateTurnEnd } from './late-ends.ts';
 import { onRenderGallery } from './picture-cards.ts';
 import { onPlaytestEvent, onPlaytestResult, onPlaytestScript, onPlaytestScriptUpdate } from './playtest.ts';
@@ -42,6 +56,7 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
   [MSG.RENDER_GALLERY]: onRenderGallery,
   [MSG.SCRIPT_SAVE_NOTICE]: onScriptSaveNotice,
   [MSG.SKILLS_NOTICE]: onSkillsNotice,
+  [MSG.CLAUDE_SESSION_NOTICE]: onClaudeSessionNotice,
   [MSG.EMIT]: onEmit,
   [MSG.ERROR]: onError,
   [MSG.STEER_ACCEPTED]: onSteerAccepted,
@@ -60,7 +75,7 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
   [MSG.AGENT_TEXT]: onAgentText,
   [MSG.THINKING]: onThinking,
 
-  ...notYet.RETRY_FRAMES,
+  ...notYet.TELEMETRY_FRAMES,
 
   ...notYet.REMOTE_FRAMES,
 
@@ -80,9 +95,14 @@ const DEBUG_WS: boolean = false;
 
 export class MessageHandler implements MessageHandlerApi {
   private readonly unloadedChats: UnloadedChats;
+  private readonly recoveries: Recoveries;
 
   constructor(private readonly hub: Hub) {
     this.unloadedChats = new UnloadedChats(hub);
+    this.recoveries = {
+      freshSession: new FreshSessionRecovery(hub),
+      degeneration: new DegenerationRecovery(hub),
+    };
     hub.store.subscribe('modelSelection', () => {
       // The visible chat takes over provider and model after the selection.
       setTimeout(() => hub.messageRenderer.refreshClaudeFreshSessionButtons());
@@ -117,11 +137,27 @@ export class MessageHandler implements MessageHandlerApi {
       onLateTurnEnd(hub, ctx, late);
       return;
     }
-    HANDLERS.get(msg.type)?.(hub, ctx);
+    HANDLERS.get(msg.type)?.(hub, ctx, this.recoveries);
     if (msg.type !== MSG.REMOTE_PROMPT) hub.store.turns.announceFrame(msg, targetChatId);
   }
 
-  readonly hasPendingClaudeMissingSessionRetry = notYet.hasPendingClaudeMissingSessionRetry;
-  readonly cancelClaudeMissingSessionRetry = notYet.cancelClaudeMissingSessionRetry;
-  readonly isClaudeFreshSessionActionReady = notYet.isClaudeFreshSessionActionReady;
+  hasPendingClaudeMissingSessionRetry(chatId: string): boolean {
+    return this.recoveries.freshSession.isWaiting(chatId);
+  }
+
+  cancelClaudeMissingSessionRetry(chatId: string): boolean {
+    return this.recoveries.freshSession.cancel(chatId);
+  }
+
+  cancelDegenerationRetry(chatId: string): void {
+    this.recoveries.degeneration.cancel(chatId);
+  }
+
+  invalidateClaudeFreshSessionAction(chatId: string): void {
+    invalidateClaudeFreshSessionAction(this.hub, chatId);
+  }
+
+  isClaudeFreshSessionActionReady(chat: Chat, requestId: string): boolean {
+    return isClaudeFreshSessionActionReady(this.hub, chat, requestId);
+  }
 }

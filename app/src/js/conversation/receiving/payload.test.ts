@@ -9,7 +9,7 @@ test.each([
   ['{"text":', '{"text":'],
   ['42', '42'],
   ['null', 'null'],
-  ['"quoted"', '"quoted"'],
+  ['"quoted"', 'quoted'],
   [undefined, ''],
 ])('the reply in %o is %s', (content, text) => expect(readReply(content, 'text')).toBe(text));
 
@@ -19,6 +19,8 @@ test.each([
   [{ content: {}, error: 'd' }, 'd', ''],
   [{ content: 'it broke', error: 'd' }, 'it broke', ''],
   [{ content: '7', error: 'd' }, 'd', ''],
+  [{ content: '"it broke"' }, 'it broke', ''],
+  [{ content: '502' }, '502', ''],
   [{}, '', ''],
 ])('the error in %o is %s (%s)', (frame, text, code) => {
   expect(readError({ type: 'error', ...frame })).toEqual({ text, code });

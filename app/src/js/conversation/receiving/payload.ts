@@ -16,11 +16,14 @@ export function readFields(content: unknown): Fields {
 }
 
 /**
- * The text of a reply: the first of the fields that holds one, or the content itself when it is no object. An agent may
- * well answer "42" or "null".
+ * The text of a reply: the first of the fields that holds one, or the content itself when it is no object, a JSON
+ * text without its quotes. An agent may well answer "42" or "null".
  */
 export function readReply(content: unknown, ...fields: readonly string[]): string {
   const value = readRecord(content);
-  if (!value) return readText(content);
+  if (!value) {
+    const decoded = parseContent(content);
+    return typeof decoded === 'string' ? decoded : readText(content);
+  }
   return fields.map((field) => readText(value[field])).find((text) => text !== '') ?? '';
 }

@@ -1,35 +1,44 @@
 /** What the agent says: replies, the messages of its subagents and its reasoning. */
 import type { Hub } from '../../core/hub.ts';
+import { readRecord } from '../../core/outside-values.ts';
 import { normalizeThinkingContent } from '../../timeline/reasoning/thinking-block.ts';
+import { tagClaudeUsageResetLine } from '../errors/error-wording.ts';
+import { handleSpecialAssistantText } from '../errors/turn-errors.ts';
 import { closeStatus } from '../turn-closing.ts';
-import type { FrameContext } from './frame-context.ts';
+import type { FrameContext, Recoveries } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
 import { hasPlaytestInTurn, LOGGED_CHARACTERS, routeToPlaytest } from './playtest.ts';
 
-export function onAgentText(hub: Hub, ctx: FrameContext): void {
-  const text = readReply(ctx.msg.content, 'text');
+export function onAgentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
+  const text = tagClaudeUsageResetLine(readReply(ctx.msg.content, 'text'));
   if (!text) return;
   if (isDuplicateOfLatestPlaytestResult(hub, ctx, text)) {
     console.log('[AGENT_TEXT] Suppressing duplicate playtest result:', text.slice(0, LOGGED_CHARACTERS));
-  } else addReply(hub, ctx, text);
+  } else if (!handleSpecialAssistantText(hub, ctx, recoveries, text)) addReply(hub, ctx, text);
   closeStatus(hub, ctx.targetChatId);
 }
 
-export function onSubagentText(hub: Hub, ctx: FrameContext): void {
-  const text = readReply(ctx.msg.content, 'text');
+export function onSubagentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
+  const text = tagClaudeUsageResetLine(readReply(ctx.msg.content, 'text'));
   if (!text) return;
   if (routeToPlaytest(hub, ctx, text)) {
     console.log('[SUBAGENT_TEXT] Routing to playtest panel:', text.slice(0, LOGGED_CHARACTERS));
     return;
   }
-  addReply(hub, ctx, text);
+  if (!handleSpecialAssistantText(hub, ctx, recoveries, text)) addReply(hub, ctx, text);
   closeStatus(hub, ctx.targetChatId);
 }
 
 /** The helper's own words, for a turn whose agent said nothing. */
-export function onEmit(hub: Hub, ctx: FrameContext): void {
-  const text = readReply(ctx.msg.content, 'message', 'text') || describeContent(ctx.msg.content);
+export function onEmit(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
+  const text =
+    tagClaudeUsageResetLine(readReply(ctx.msg.content, 'message', 'text')) ||
+    describeContent(ctx.msg.content);
   if (!text) return;
+  if (handleSpecialAssistantText(hub, ctx, recoveries, text)) {
+    closeStatus(hub, ctx.targetChatId);
+    return;
+  }
   if (ctx.targetChatId) hub.finalizeCompactionInChat(ctx.targetChatId);
   const chat = ctx.getTargetChat();
   if (hasPlaytestInTurn(hub, ctx) && routeToPlaytest(hub, ctx, text)) {
@@ -49,7 +58,7 @@ export function onThinking(hub: Hub, ctx: FrameContext): void {
 
 /** An object without any field that we know is shown as it is rather than lost. */
 function describeContent(content: unknown): string {
-  const value = parseContent(content);
+  const value = readRecord(content);
   return value === null ? '' : JSON.stringify(value);
 }
 

@@ -1,5 +1,6 @@
 /** The conversation so far as the helper gets it with a turn, for the case that the provider's session is gone. */
 
+import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import { passOver } from '../../core/pass-over.ts';
 import type { Chat, ProviderId, TimelineItem } from '../../core/records.ts';
 import type { HistoryMessage } from '../../protocol/frames.ts';
@@ -30,12 +31,12 @@ function candidateOf(item: TimelineItem, provider: ProviderId): HistoryCandidate
   switch (item.type) {
     case 'user': {
       const images = item.images?.length ?? 0;
-      const content = item.content.trim() || (images > 0 ? describeImageOnlyPrompt(images) : '');
+      const content = readTrimmedText(item.content) || (images > 0 ? describeImageOnlyPrompt(images) : '');
       return content ? { role: 'user', content } : null;
     }
     case 'assistant':
     case 'emit':
-      return { role: 'assistant', content: item.content };
+      return { role: 'assistant', content: readText(item.content) };
     case 'status':
       if (provider === 'codex' || !item.text || item.text === 'Thinking') return null;
       return { role: 'assistant', content: `[Tool: ${item.text}]`, toolHint: true };

@@ -1,4 +1,5 @@
 /** Every turn leaves the page through here. */
+import { findSlashCommand } from '../../composer/slash-commands.ts';
 import type {
   ExecutionSelection,
   LateTurnEnd,
@@ -90,7 +91,9 @@ export class MessageSender implements MessageSenderApi {
       running: this.running.isRunning(chat.id, 'send_attempt'),
       stopping: this.running.isStopping(chat.id),
     };
-    switch (routePrompt(turn, submission.queueMode)) {
+    // A command is a request of its own, never a word to the running turn.
+    const isCommand = images.length === 0 && findSlashCommand(content) !== null;
+    switch (routePrompt(turn, submission.queueMode || isCommand)) {
       case 'start':
         this.sendContentToChat(content, chat, false, images, {
           executionProvider: execution.displayProvider,

@@ -23,6 +23,7 @@ export class Stopping {
     const { hub } = this;
     const chatId = hub.store.get('activeChatId');
     if (!chatId) return;
+    hub.messageHandler.cancelDegenerationRetry(chatId);
     const cancelledRetry = hub.messageHandler.cancelClaudeMissingSessionRetry(chatId);
     if (!this.running.isRunning(chatId, 'stop') || this.running.isStopping(chatId)) {
       console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);

@@ -35,6 +35,19 @@ function readSetupFailure(error: unknown): string {
   return (error instanceof Error && error.message) || 'Quorvex runtime setup failed. Please try again.';
 }
 
+/** A request that is ready to be written. */
+interface PreparedTurn {
+  chat: Chat;
+  kind: SentOperation['kind'];
+  frame: UnsentTurn;
+  selection: ExecutionSelection;
+  providerChanged: boolean;
+}
+
+function resumesCodexThread(frame: UnsentTurn): boolean {
+  return Boolean(frame.codex_thread_id) && frame.has_history && !frame.rewind;
+}
+
 export class TurnStart {
   constructor(
     private readonly hub: Hub,
@@ -72,11 +85,22 @@ export class TurnStart {
       execution,
       rewind: this.turns.of(chat.id).rewindWanted,
     });
-    this.noteExecution(chat, selection, execution.providerChanged ?? false);
+    if (options.contentWhenResumed && resumesCodexThread(frame)) {
+      frame.prompt = options.contentWhenResumed;
+      frame.images = undefined;
+    }
+    const turn: PreparedTurn = {
+      chat,
+      kind,
+      frame,
+      selection,
+      providerChanged: execution.providerChanged ?? false,
+    };
+    hub.saveProjects();
     this.markRunning(chat, options.submittedAt);
-    if (!selection.useQuorvexCredits) return this.write(chat, kind, frame);
+    if (!selection.useQuorvexCredits) return this.write(turn);
     hub.quorvexHarness.warmParser();
-    void this.writeWhenRuntimeIsReady(chat, kind, frame);
+    void this.writeWhenRuntimeIsReady(turn);
     return true;
   }
 
@@ -156,7 +180,8 @@ export class TurnStart {
     this.hub.projectManager.markChatForFullUpdate(chat.id);
   }
 
-  private noteExecution(chat: Chat, selection: ExecutionSelection, providerChanged: boolean): void {
+  /** Only once the request has left: a turn that never does must not cost the chat its session. */
+  private noteExecution({ chat, selection, providerChanged }: PreparedTurn): void {
     const { provider, model } = selection;
     const shownProvider = getShownProvider(this.hub, selection);
     dropOutdatedSessions(chat, provider, providerChanged);
@@ -175,11 +200,8 @@ export class TurnStart {
   }
 
   /** The chat counts as running meanwhile. Whatever ends its turn ends the wait, and nothing is sent. */
-  private async writeWhenRuntimeIsReady(
-    chat: Chat,
-    kind: SentOperation['kind'],
-    frame: UnsentTurn,
-  ): Promise<void> {
+  private async writeWhenRuntimeIsReady(turn: PreparedTurn): Promise<void> {
+    const { chat } = turn;
     const record = this.turns.of(chat.id);
     const wait = new AbortController();
     record.runtimeWait = wait;
@@ -189,11 +211,12 @@ export class TurnStart {
     if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
     if (failure) endTurnHere(this.hub, chat.id, 'unsent', failure);
-    else this.write(chat, kind, frame);
+    else this.write(turn);
   }
 
-  private write(chat: Chat, kind: SentOperation['kind'], frame: UnsentTurn): boolean {
+  private write(turn: PreparedTurn): boolean {
     const { hub } = this;
+    const { chat, kind, frame } = turn;
     const record = this.turns.of(chat.id);
     const clientSentAtMs = this.turns.nextStamp();
     const stamped = { ...frame, client_sent_at_ms: clientSentAtMs };
@@ -218,6 +241,8 @@ export class TurnStart {
     record.lastSent = operation;
     record.compactsCodex = kind === 'compact' && frame.provider === 'codex';
     record.rewindWanted = false;
+    this.noteExecution(turn);
+    hub.messageHandler.invalidateClaudeFreshSessionAction(chat.id);
     this.showActivity(chat, kind);
     return true;
   }

@@ -173,6 +173,11 @@ export interface ChatOperations {
   updateProjectDirDisplay(): void;
   schedulePendingSyncReplay(): void;
   resendLastUserTurn(chat: Chat, options?: SendOptions): boolean;
+  /** The actions of error cards. Each refuses while the open chat is busy, and tells whether it has sent. */
+  retryCodexPlanRestrictedFailureWithGpt56Terra(): boolean;
+  retryAfterProviderReauth(): boolean;
+  continueClaudeInFreshSession(card: { chatId?: string; opId: string }): boolean;
+  startCodexBrowserLoginFromChat(): Promise<{ success: boolean; error?: string }>;
   createRipple(event: MouseEvent, button: HTMLElement): void;
   returnToLoginScreen(
     provider?: ProviderId,

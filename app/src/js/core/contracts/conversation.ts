@@ -20,6 +20,8 @@ export interface SendOptions {
   displayContent?: string;
   /** Sent to the helper in place of the content. */
   transportContent?: string;
+  /** Sent in place of content and pictures when the turn resumes a Codex thread, which holds them already. */
+  contentWhenResumed?: string;
   userBubbleVariant?: string;
   /** When the user pressed Send: the turn's duration counts from here. */
   submittedAt?: number;
@@ -142,7 +144,25 @@ export interface MessageHandlerApi {
   handle(frame: InboundFrame): void;
   hasPendingClaudeMissingSessionRetry(chatId: string): boolean;
   cancelClaudeMissingSessionRetry(chatId: string): boolean;
+  cancelDegenerationRetry(chatId: string): void;
+  /** The chat's fresh-session cards would resend a request that is no longer its last. */
+  invalidateClaudeFreshSessionAction(chatId: string): void;
   isClaudeFreshSessionActionReady(chat: Chat, requestId: string): boolean;
+}
+
+/** The drawn line of a Standard-route failure. */
+export interface RouteFailureLine {
+  /** Null sets it at rest. */
+  show(state: { text: string; attempt: number; isRetrying: boolean } | null): void;
+}
+
+export interface RouteRetryAutopilotApi {
+  /** For every line that is drawn, oldest first. `live`: the failure has only just arrived. */
+  registerNote(line: RouteFailureLine, options: { live: boolean }): void;
+  /** Retries the open chat's turn now. Whether it was sent. */
+  fire(): boolean;
+  /** Gives up the countdown. */
+  cancel(): void;
 }
 
 export interface MessageEditorApi {
@@ -185,7 +205,6 @@ export interface AiProviderAnalyticsApi {
 }
 
 /** Managers that nobody asks for anything yet. */
-export type RouteRetryAutopilotApi = object;
 export type RemotePromptRunnerApi = object;
 export type TtfwAnalyticsApi = object;
 

@@ -31,7 +31,10 @@ export interface RenderOptions {
 
 /** What an error card carries beside its text. */
 export type ErrorCardOptions = Partial<
-  Pick<ErrorItem, 'noteTitle' | 'noteMessage' | 'noteLink' | 'cta' | 'ctaProvider' | 'freshSessionOp'>
+  Pick<
+    ErrorItem,
+    'noteTitle' | 'noteMessage' | 'noteLink' | 'cta' | 'ctaProvider' | 'freshSessionOp' | 'failedCompact'
+  >
 >;
 
 /** One reasoning update, read from its frame. */

@@ -1,15 +1,15 @@
-/** Errors in the chat: the text, and a note that may link to a provider's status page. */
+/** Errors in the chat: the text, a note that may link to a provider's status page, and the way out. */
 import type { ErrorCardOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat } from '../../core/records.ts';
-import { normalizeNoteLink } from '../../models/status-pages.ts';
+import { NOTE_TITLE, normalizeNoteLink } from '../../models/status-pages.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { enhanceMessageLinks } from '../list/links.ts';
 import { appendLive } from '../list/message-list.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
 import { formatPlainText } from '../message-formatter.ts';
-
-const DEFAULT_NOTE_TITLE = '[Note from Quorvex]';
+import { createCardActions } from './card-actions.ts';
+import { createDegenerationRecoveryElement, createRouteFailureElement } from './quiet-lines.ts';
 
 export function addErrorMessageToChat(
   hub: Hub,
@@ -19,7 +19,7 @@ export function addErrorMessageToChat(
   options: ErrorCardOptions,
 ): void {
   if (!chat) return;
-  const { noteTitle, noteMessage, cta, ctaProvider, freshSessionOp } = options;
+  const { noteTitle, noteMessage, cta, ctaProvider, freshSessionOp, failedCompact } = options;
   const noteLink = normalizeNoteLink(options.noteLink);
   const item = addToTimeline(
     hub,
@@ -32,29 +32,39 @@ export function addErrorMessageToChat(
       ...(cta && { cta }),
       ...(ctaProvider && { ctaProvider }),
       ...(freshSessionOp && { freshSessionOp }),
+      ...(failedCompact && { failedCompact }),
     },
     chat,
   );
-  if (isOnScreen && item) appendLive(hub, createErrorElement(hub, error, { ...options, id: item.id }));
+  if (isOnScreen && item)
+    appendLive(hub, createErrorElement(hub, error, { ...options, id: item.id, liveRouteFailure: true }));
 }
 
-export function createErrorElement(
-  hub: Hub,
-  error: string,
-  options: ErrorCardOptions & { id?: string },
-): HTMLElement {
-  const card = el(
+type ElementOptions = ErrorCardOptions & { id?: string; liveRouteFailure?: boolean };
+
+export function createErrorElement(hub: Hub, error: string, options: ElementOptions): HTMLElement {
+  const element = createBody(hub, error, options);
+  if (options.id) element.dataset.timelineItemId = options.id;
+  enhanceMessageLinks(hub, element);
+  return element;
+}
+
+function createBody(hub: Hub, error: string, options: ElementOptions): HTMLElement {
+  if (options.cta === 'retry_degeneration_recovery') return createDegenerationRecoveryElement(hub, error);
+  if (options.cta === 'retry_quorvex_credits_route') {
+    return createRouteFailureElement(hub, options, options.liveRouteFailure === true);
+  }
+  return el(
     'div',
-    { class: 'message assistant error-entry', dataset: { timelineItemId: options.id } },
+    { class: 'message assistant error-entry' },
     el(
       'div',
       { class: 'message-content error-card' },
       el('div', { class: 'error-text' }, fromMarkup(formatPlainText(error))),
       createNote(options),
+      createCardActions(hub, options),
     ),
   );
-  enhanceMessageLinks(hub, card);
-  return card;
 }
 
 function createNote({ noteTitle, noteMessage, noteLink }: ErrorCardOptions): HTMLElement | null {
@@ -64,7 +74,7 @@ function createNote({ noteTitle, noteMessage, noteLink }: ErrorCardOptions): HTM
   return el(
     'div',
     { class: 'error-note' },
-    el('b', {}, fromMarkup(formatPlainText(noteTitle?.trim() || DEFAULT_NOTE_TITLE))),
+    el('b', {}, fromMarkup(formatPlainText(noteTitle?.trim() || NOTE_TITLE))),
     ' ',
     fromMarkup(formatPlainText(message)),
     link && [' ', el('a', { href: link.href }, link.label)],

@@ -17,9 +17,9 @@ import type {
   TurnCostMeta,
   VfxSheetItem,
 } from '../../core/records.ts';
-import * as notYet from '../../not-yet.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { createFallbackProcessingStatusElement } from '../activity/status-element.ts';
+import { refreshClaudeFreshSessionButtons } from '../error-cards/card-actions.ts';
 import { addErrorMessageToChat } from '../error-cards/error-card.ts';
 import { installTurnWorkToggle } from '../folds/turn-work.ts';
 import * as compaction from '../reasoning/compaction.ts';
@@ -125,7 +125,9 @@ export class MessageRenderer implements MessageRendererApi {
     addErrorMessageToChat(this.hub, error, chat, updateView, options);
   }
 
-  readonly refreshClaudeFreshSessionButtons = notYet.refreshClaudeFreshSessionButtons;
+  refreshClaudeFreshSessionButtons(): void {
+    refreshClaudeFreshSessionButtons(this.hub);
+  }
 
   // ---- rows that change in place
 

@@ -1,0 +1,41 @@
+import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
+
+/**
+ * A resend that the page is about to make by itself. It belongs to the request that failed: after any other prompt it
+ * would run that one a second time. The chat's queue waits until it is settled.
+ */
+export class OwedResend {
+  private readonly failed: string;
+  private readonly releaseQueue: () => void;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly hub: Hub,
+    private readonly chatId: string,
+  ) {
+    this.failed = this.describeLatest();
+    this.releaseQueue = hub.messageSender.holdQueue(chatId);
+  }
+
+  /** Its chat is still the open one, and nothing has been sent to it since. */
+  get isStillWanted(): boolean {
+    return isOnScreen(this.hub, this.chatId) && this.describeLatest() === this.failed;
+  }
+
+  after(delayMs: number, step: () => void): void {
+    this.timer = setTimeout(step, delayMs);
+  }
+
+  /** Made or given up. */
+  settle(): void {
+    clearTimeout(this.timer);
+    this.releaseQueue();
+  }
+
+  /** A steer, and a prompt that waits for its runtime, are no request yet. */
+  private describeLatest(): string {
+    const prompt = this.hub.store.getChatById(this.chatId)?.timeline?.findLast(({ type }) => type === 'user');
+    return `${this.hub.messageSender.getLastSentOp(this.chatId)?.id} ${prompt?.id}`;
+  }
+}

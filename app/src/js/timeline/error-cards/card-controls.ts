@@ -1,0 +1,33 @@
+/** What the actions of error cards are made of. */
+import { el } from '../../ui/dom.ts';
+
+export function createCardButton(classes: string, label: string, click: () => unknown): HTMLButtonElement {
+  return el('button', { class: `btn ${classes}`, type: 'button', on: { click } }, label);
+}
+
+export function createActionRow(...buttons: (HTMLButtonElement | false)[]): HTMLElement {
+  return el('div', { class: 'error-actions' }, buttons);
+}
+
+export function createStatusLine(): HTMLElement {
+  return el('div', { class: 'error-status', attrs: { role: 'status' } });
+}
+
+export function showStatus(
+  line: HTMLElement,
+  text: string,
+  tone: 'plain' | 'success' | 'error' = 'plain',
+): void {
+  line.textContent = text;
+  line.dataset.tone = tone;
+}
+
+export function showButton(
+  button: HTMLButtonElement,
+  label: string,
+  state: 'ready' | 'busy' | 'spent',
+): void {
+  button.textContent = label;
+  button.disabled = state !== 'ready';
+  button.ariaBusy = String(state === 'busy');
+}

@@ -1,0 +1,26 @@
+import type { Mishap } from '../../peers/helper/agent/mishaps.ts';
+import type { AppRun } from '../../test/app-kit.ts';
+import { CLAUDE, CODEX, MANAGED, playError } from '../../test/error-steps.ts';
+import type { FeatureLook } from '../look-feature.ts';
+
+async function playAll(run: AppRun, selection: typeof CLAUDE, mishaps: Mishap[]): Promise<void> {
+  await run.newChat();
+  for (const mishap of mishaps) await playError(run, selection, mishap, 9);
+}
+
+export const look: FeatureLook = {
+  states: {
+    'errors-claude': (run) => playAll(run, CLAUDE, ['claude-crash', 'claude-login']),
+    'errors-limits': (run) => playAll(run, CLAUDE, ['connection', 'credits', 'claude-rate']),
+    'errors-codex': (run) => playAll(run, CODEX, ['codex-missing', 'codex-plan', 'codex-login']),
+    async 'errors-fresh-session'(run) {
+      await playAll(run, CLAUDE, ['claude-session']);
+      await run.page.waitForSelector('.error-entry ~ .error-entry');
+    },
+    async 'errors-retries'(run) {
+      await playAll(run, MANAGED, ['loop', 'route']);
+      await run.click('.retry-route-economy-btn');
+      await run.waitForText('attempt 2');
+    },
+  },
+};
