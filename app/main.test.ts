@@ -73,6 +73,19 @@ test('the window opens once the helper is ready, and one cleanup serves every ex
 });
 
 test.each([
+  ['has saved', () => platform.request('confirm-save-before-exit'), 0],
+  ['has had its time', () => {}, 1],
+])('the helper is stopped only when the page %s', async (_name, answer, waitMs) => {
+  await start();
+  processHooks.get('SIGTERM')?.();
+  await vi.advanceTimersByTimeAsync(2999);
+  expect(calls).not.toContain('kill');
+  await answer();
+  await vi.advanceTimersByTimeAsync(waitMs);
+  expect(calls).toContain('kill');
+});
+
+test.each([
   // what goes wrong, the last step taken, what the user sees
   [{ portIsFree: false }, 'port check', []],
   [{ starts: false }, 'start', []],

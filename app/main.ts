@@ -19,6 +19,7 @@ import { registerBridge } from './lib/window/bridge.ts';
 import { logGpuStatus } from './lib/window/gpu-status.ts';
 import * as mainWindow from './lib/window/main-window.ts';
 import * as openExternal from './lib/window/open-external.ts';
+import { holdUntilSaved } from './lib/window/page-save.ts';
 import * as rendererLog from './lib/window/renderer-log.ts';
 import { isWindows11 } from './lib/window/window-effects.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
@@ -238,14 +239,14 @@ function cleanupOnExit(): void {
 
 function installExitHooks(): void {
   const { app } = platform;
-  const quit = () => {
-    cleanupOnExit();
-    app.quit();
-  };
+  const quit = () => app.quit();
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') quit();
   });
-  app.on('before-quit', cleanupOnExit);
+  app.on('before-quit', (event) => {
+    // The page saves through the helper, which the cleanup stops.
+    if (!holdUntilSaved(mainWindow.getMainWindow(), event, quit)) cleanupOnExit();
+  });
   app.on('will-quit', cleanupOnExit);
   process.on('exit', cleanupOnExit);
   // The last one comes when the terminal that started the application is closed.

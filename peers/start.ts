@@ -10,6 +10,7 @@ import type { Fault } from './shared/faults.ts';
 import { findFreePort } from './shared/free-port.ts';
 import { type Routes, type RunningService, serve } from './shared/http.ts';
 import { ensureStudioGame } from './shared/studio-game.ts';
+import type { Fields } from './shared/values.ts';
 import { Accounts } from './site/accounts.ts';
 import { appPageRoutes } from './site/app-page.ts';
 import { githubRawRoutes, githubRoutes } from './site/github.ts';
@@ -50,6 +51,8 @@ export interface RunningPeers {
   readonly faults: Record<PeerName, Fault[]>;
   /** A key of a new account. */
   createAccount(): Promise<string>;
+  /** What the site holds of a chat for the account of this key. */
+  commitOf(key: string, chatId: string): Fields | undefined;
   close(): Promise<void>;
 }
 
@@ -142,6 +145,10 @@ export async function startPeers(options: PeerOptions): Promise<RunningPeers> {
     certificate,
     faults,
     createAccount: () => accounts.createAccount(),
+    commitOf(key, chatId) {
+      const account = accounts.find(key);
+      return account ? accounts.commitsOf(account).get(chatId) : undefined;
+    },
     async close() {
       await Promise.all([...running.values()].map((service) => service.close()));
     },

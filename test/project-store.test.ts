@@ -147,6 +147,18 @@ function staleAnswer(fields: object): Fault {
   return { route: commit, effect: 'answer', status: 409, json, times: 1 };
 }
 
+test('a save that failed is tried again as soon as the helper is back', async () => {
+  const page = await store('chat-1');
+  switches.faults = [{ route: commit, effect: 'answer', status: 500, json: { code: 'STORAGE_IO' } }];
+  (await page.chat('chat-1')).title = 'Held up';
+  expect(await page.save()).toBe(false);
+  switches = {};
+  page.manager.retryFailedSave();
+  expect(page.manager.saveToStorageInProgress).toBe(true);
+  await vi.waitFor(() => expect(page.manager.localSaveFailureCount).toBe(0));
+  expect(await read(chatFile('chat-1'))).toContain('Held up');
+});
+
 test('a stale answer that names no revision makes the next save ask for it', async () => {
   const page = await store('chat-1');
   const other = await openPage();
@@ -170,6 +182,7 @@ test('a helper that is slow at start never costs the list of chats', async () =>
   switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 503, json, times: 1 }];
   const page = await openPage({ startWaitMs: 50 });
   expect(chatIds(page)).toEqual([]);
+  expect(page.problem).toBe('unreadable');
   page.hub.activeProjectId = 'p';
   page.store.addChat('default', testChat('chat-2'));
   expect(await page.save()).toBe(false);
@@ -178,6 +191,7 @@ test('a helper that is slow at start never costs the list of chats', async () =>
   await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-1', 'chat-2']));
   expect(page.projects.map(({ name }) => name)).toEqual(['Default', 'P']);
   expect(page.hub.projectDir).toBe('/p');
+  expect(page.problem).toBeNull();
   expect(await page.save()).toBe(true);
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
 });
@@ -224,6 +238,7 @@ test.each([
 
   const again = await openPage();
   expect(chatIds(again)).toEqual(withBackups ? ['chat-1'] : []);
+  expect(again.problem).toBe(withBackups ? null : 'damaged');
   again.store.addChat('default', testChat('chat-3'));
   expect(await again.save()).toBe(true);
   expect(chatIds(await openPage())).toEqual(withBackups ? ['chat-1', 'chat-3'] : ['chat-3']);

@@ -54,3 +54,55 @@ test('what is made during a slow start joins the stored chats, and costs none of
   await run.waitForText('Gems too.');
   expect(await run.page.evaluate('document.querySelector("#input-message").value')).toBe('an old draft');
 });
+
+test('a turn reaches the site with its transcript, in its own account, also past an outage and a restart', async () => {
+  const { peers } = run;
+  const teamKey = await peers.createAccount();
+  peers.faults.site.push({ route: 'POST /api/chat-sync/commit', effect: 'bad-gateway' });
+  await run.ask('build a coin counter');
+  const chatId = await openChatId();
+  await vi.waitFor(() =>
+    expect(run.application.log()).toContain(`${chatId}: Invalid endpoint JSON response`),
+  );
+
+  // The next start has another account's key in force.
+  await run.page.evaluate(`{
+    const project = app.projects.at(-1);
+    app.projectManager.showFolderApiKeyModal(project.id);
+    document.querySelector('#input-folder-api-key').value = '${teamKey}';
+    Object.defineProperty(navigator, 'onLine', { value: false });
+    app.saveFolderApiKey();
+    app.chatManager.createInProject(project.id);
+  }`);
+  peers.faults.site.length = 0;
+  await run.restart();
+  await vi.waitFor(() =>
+    expect(peers.commitOf(peers.accountKey, chatId)).toMatchObject({
+      quorvex_chat_file: {
+        path: `projects/default/chats/${chatId}.json`,
+        content: expect.stringContaining('"content": "build a coin counter"'),
+      },
+      agent_chat_file: { content: expect.stringContaining('"text":"build a coin counter"') },
+    }),
+  );
+  expect(peers.commitOf(teamKey, chatId)).toBeUndefined();
+});
+
+test.each([
+  ['its window is closed', () => run.quit()],
+  ['it is told to end', () => run.application.host.kill('SIGTERM') && run.application.ended],
+])('the last change is saved when %s', async (how, end) => {
+  await run.newChat();
+  const chatId = await openChatId();
+  // No save comes by itself any more.
+  await run.page.evaluate(`{
+    const saves = app.projectManager.syncManager.saves;
+    clearTimeout(saves.localSaveTimer);
+    saves.localSaveTimer = -1;
+    app.chatManager.renameById('${chatId}', '${how}');
+  }`);
+  await end();
+  expect(await stored('manifest.json')).toContain(how);
+  await run.start();
+  await run.waitForText(how, '#chat-list');
+});

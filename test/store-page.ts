@@ -15,6 +15,8 @@ export class StorePage {
   readonly manager: ProjectSyncManager;
   readonly secrets: Map<string, string>;
   readonly hub: TestHub;
+  /** What the user is told of chats that don't show. */
+  problem: string | null = null;
 
   private constructor({ userData, helperPort, secrets = new Map(), startWaitMs }: StorePageOptions) {
     Object.assign(globalThis, {
@@ -37,7 +39,9 @@ export class StorePage {
       get: (name) => secrets.get(name) ?? '',
       set: (name, value) => void secrets.set(name, value),
     };
-    this.manager = new ProjectSyncManager(this.hub);
+    this.manager = new ProjectSyncManager(this.hub, (problem) => {
+      this.problem = problem;
+    });
     if (startWaitMs !== undefined) this.manager.startWaitMs = startWaitMs;
   }
 

@@ -15,6 +15,11 @@ export interface HostPlatform {
 
 type Unlisten = unknown;
 
+/** Of a window or an application that is about to end. */
+export interface HostEndEvent {
+  preventDefault(): void;
+}
+
 export interface HostApp {
   readonly isPackaged: boolean;
   userAgentFallback: string;
@@ -31,7 +36,7 @@ export interface HostApp {
   getGPUFeatureStatus(): object;
   on(event: 'second-instance', listener: () => void): Unlisten;
   on(event: 'window-all-closed', listener: () => void): Unlisten;
-  on(event: 'before-quit', listener: () => void): Unlisten;
+  on(event: 'before-quit', listener: (event: HostEndEvent) => void): Unlisten;
   on(event: 'will-quit', listener: () => void): Unlisten;
   on(event: 'activate', listener: () => void): Unlisten;
   on(event: 'gpu-info-update', listener: () => void): Unlisten;
@@ -83,6 +88,7 @@ export interface HostWindow {
   isDestroyed(): boolean;
   setBackgroundMaterial(material: 'auto' | 'none' | 'mica' | 'acrylic' | 'tabbed'): void;
   once(event: 'ready-to-show', listener: () => void): Unlisten;
+  on(event: 'close', listener: (event: HostEndEvent) => void): Unlisten;
   on(event: 'closed', listener: () => void): Unlisten;
   on(event: 'focus', listener: () => void): Unlisten;
   on(event: 'unresponsive', listener: () => void): Unlisten;

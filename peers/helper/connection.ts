@@ -102,7 +102,7 @@ export class Connection {
         this.#stop(chatId);
         break;
       case 'delete_session':
-        this.#finish(this.#turns.get(chatId), { type: 'stopped' });
+        // No session is held in memory between turns, and a running turn ends only by `stop`.
         break;
       case 'quorvex_harness_response':
         this.#runs.get(asText(frame.request_id))?.settle(frame);

@@ -56,6 +56,7 @@ export class Accounts {
   readonly #keyPrefix: string;
   readonly #path: string | null;
   readonly #accounts: Account[];
+  readonly #commits = new Map<Account, Map<string, Fields>>();
   #saving = Promise.resolve();
 
   private constructor(keyPrefix: string, path: string | null, accounts: Account[]) {
@@ -91,6 +92,13 @@ export class Accounts {
   find(key: string): Account | null {
     const digest = digestOf(key);
     return this.#accounts.find((account) => account.keyDigests.includes(digest)) ?? null;
+  }
+
+  /** The latest commit of each chat, for as long as the process lasts. */
+  commitsOf(account: Account): Map<string, Fields> {
+    const commits = this.#commits.get(account) ?? new Map<string, Fields>();
+    this.#commits.set(account, commits);
+    return commits;
   }
 
   save(): Promise<void> {

@@ -83,7 +83,7 @@ export function siteRoutes({ environment, accounts, gameFolder, helperExecutable
       await accounts.save();
       return json({ ...account.skills, applied });
     }),
-    'POST /api/chat-sync/commit': withAccount((request) => {
+    'POST /api/chat-sync/commit': withAccount((request, account) => {
       const {
         chat_id: chatId,
         quorvex_chat_file: chat,
@@ -91,7 +91,9 @@ export function siteRoutes({ environment, accounts, gameFolder, helperExecutable
       } = asRecord(request.json);
       const whole =
         asText(chatId) && [chat, transcript].every((file) => typeof asRecord(file).content === 'string');
-      return whole ? json({}) : failure(400, 'The commit lacks a file.');
+      if (!whole) return failure(400, 'The commit lacks a file.');
+      accounts.commitsOf(account).set(asText(chatId), asRecord(request.json));
+      return json({});
     }),
     'POST /api/analytics/ai-provider-event': withAccount(() => json({})),
     'POST /api/analytics/ttfw-event': withAccount(() => json({})),

@@ -1,6 +1,7 @@
 /** A desktop platform for tests: real folders, but windows that only remember what was done to them. */
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
+import { mayEnd } from '../../platform/chromium/end-event.ts';
 import type {
   HostIpcEvent,
   HostMessageBoxOptions,
@@ -153,8 +154,7 @@ class TestApp extends EventEmitter {
     return Promise.resolve();
   }
   quit(): void {
-    this.emit('before-quit');
-    this.emit('will-quit');
+    if (mayEnd(this, 'before-quit')) this.emit('will-quit');
   }
   getGPUFeatureStatus(): object {
     return {};

@@ -17,6 +17,7 @@ import { deleteSecret, readSecrets, writeSecret } from '../system/secrets.ts';
 import { getMainWindow, isTrustedCaller, sendToPage } from './main-window.ts';
 import { openExternal } from './open-external.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
+import { confirmSaveBeforeExit } from './page-save.ts';
 import { logRendererDiagnostic } from './renderer-log.ts';
 import { isWindows11 } from './window-effects.ts';
 
@@ -130,6 +131,7 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
     readSecrets,
     writeSecret,
     deleteSecret,
+    confirmSaveBeforeExit,
   };
 }
 

@@ -17,6 +17,7 @@ import * as updates from '../updates.ts';
 import { logGpuStatus } from './gpu-status.ts';
 import { isWebAddress, openExternal } from './open-external.ts';
 import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addresses.ts';
+import { holdUntilSaved } from './page-save.ts';
 import { appendRendererLog, readConsoleMessage } from './renderer-log.ts';
 import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window-effects.ts';
 
@@ -127,6 +128,7 @@ export function createMainWindow(): void {
     window.show();
   });
   window.on('focus', () => sendToPage('window-focus', undefined));
+  window.on('close', (event) => holdUntilSaved(window, event, () => window.isDestroyed() || window.close()));
   window.on('closed', () => {
     if (mainWindow === window) mainWindow = null;
   });

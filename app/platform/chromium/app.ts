@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { HostApp } from '../host-platform.ts';
 import { Browser } from './browser.ts';
+import { mayEnd } from './end-event.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
 export interface AppOptions {
@@ -122,9 +123,8 @@ export class ChromiumApp extends EventEmitter implements HostApp {
   }
 
   quit(): void {
-    if (this.#quitting) return;
+    if (this.#quitting || !mayEnd(this, 'before-quit')) return;
     this.#quitting = true;
-    this.emit('before-quit');
     void this.#end();
   }
 

@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { HostWindow, HostWindowOptions } from '../host-platform.ts';
 import { Contents, type ContentsSurroundings } from './contents.ts';
 import type { Session } from './devtools.ts';
+import { mayEnd } from './end-event.ts';
 
 type WindowState = Protocol.Browser.WindowState;
 
@@ -39,6 +40,7 @@ export class ChromiumWindow extends EventEmitter implements HostWindow {
     void this.#inPage((session) => session.send('Page.bringToFront'));
   }
   close(): void {
+    if (!mayEnd(this, 'close')) return;
     if (this.webContents.opened) void this.#inPage((session) => session.send('Page.close'));
     else this.webContents.destroy();
   }

@@ -1,4 +1,8 @@
 import { PlaytestPanel } from './cards/playtest/playtest-panel.ts';
+import { ChatSyncService } from './chats/cloud/chat-sync.ts';
+import { ChatSyncCommitService } from './chats/cloud/chat-sync-commit.ts';
+import { createShellChatSyncFileAdapter } from './chats/cloud/chat-sync-file-adapter.ts';
+import { FrontendChatSync } from './chats/cloud/frontend-chat-sync.ts';
 import { ChatManager } from './chats/lifecycle/chat-manager.ts';
 import { Sidebar } from './chats/navigation/sidebar.ts';
 import { SidebarHoverCard } from './chats/navigation/sidebar-hover-card.ts';
@@ -136,7 +140,15 @@ export class QuorvexApp extends HubState implements HubManagers {
     set(KEYS.codexPlaytestSubagentModel, this.codexPlaytestSubagentModel);
     this.customPrompt = getRaw(KEYS.customPrompt) ?? '';
 
-    this.chatSync = new notYet.ChatSync();
+    this.chatSync = new FrontendChatSync({
+      cloudSync: new ChatSyncService(
+        () => this.apiKey,
+        () => this.config.edgeUrl,
+      ),
+      commitSync: new ChatSyncCommitService(this, {
+        fileAdapter: createShellChatSyncFileAdapter({ getWsUrl: () => this.wsUrl }),
+      }),
+    });
 
     // The order counts: it is also the order of the store's subscribers.
     this.statusManager = new StatusManager(this);

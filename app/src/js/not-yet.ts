@@ -19,18 +19,6 @@ function onAwaitedClicks(handlers: Readonly<Record<string, () => unknown>>): voi
 
 // ---- cloud copies of chats
 
-import type { ChatSyncApi } from './core/contracts/chats.ts';
-
-/** Chat transcripts stay on this machine until there is a commit service. */
-export class ChatSync implements ChatSyncApi {
-  scheduleChatCommit(): boolean {
-    return false;
-  }
-  handleApiKeyChange(): void {}
-  loadPendingState(): void {}
-  async flushPendingWork(): Promise<void> {}
-}
-
 // ---- retries
 
 // ---- remote prompts

@@ -2,7 +2,7 @@
 export async function atMost<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
   let forgetLimit = () => {};
   const limit = new Promise<undefined>((resolve) => {
-    const timer = setTimeout(resolve, limitMs);
+    const timer = setTimeout(() => resolve(undefined), limitMs);
     forgetLimit = () => clearTimeout(timer);
   });
   try {

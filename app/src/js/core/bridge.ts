@@ -147,6 +147,8 @@ export interface BridgeRequests {
   readSecrets(): SecretsSnapshot;
   writeSecret(name: string, value: string): Result;
   deleteSecret(name: string): Result;
+  /** The answer to `save-before-exit`. */
+  confirmSaveBeforeExit(): void;
 }
 
 /** The channel of each request: the method in kebab case, but for the three window buttons. */
@@ -187,6 +189,7 @@ export const REQUEST_CHANNELS = Object.freeze({
   readSecrets: 'read-secrets',
   writeSecret: 'write-secret',
   deleteSecret: 'delete-secret',
+  confirmSaveBeforeExit: 'confirm-save-before-exit',
 } as const satisfies Record<keyof BridgeRequests, string>);
 
 /** The payload of each event that the host pushes. */
@@ -196,6 +199,7 @@ export interface BridgeEvents {
   'native-blur-status': { applied: boolean; transparencyEnabled: boolean };
   'transparency-setting': boolean;
   'window-focus': undefined;
+  'save-before-exit': undefined;
   'claude-install-progress': InstallProgress;
   'codex-install-progress': InstallProgress;
   'rojo-log': { type: 'stdout' | 'stderr'; message: string };
@@ -208,6 +212,7 @@ export const EVENT_SUBSCRIPTIONS = Object.freeze({
   'native-blur-status': 'onNativeBlurStatus',
   'transparency-setting': 'onTransparencySetting',
   'window-focus': 'onWindowFocus',
+  'save-before-exit': 'onSaveBeforeExit',
   'claude-install-progress': 'onClaudeInstallProgress',
   'codex-install-progress': 'onCodexInstallProgress',
   'rojo-log': 'onRojoLog',

@@ -34,6 +34,7 @@ export const ELEMENT_IDS = Object.freeze([
   'chat-welcome',
   'chat-main-column',
   'storage-save-status',
+  'storage-load-status',
   // composer
   'composer-image-previews',
   'input-message',
@@ -132,6 +133,8 @@ export const ELEMENT_IDS = Object.freeze([
   'btn-close-folder-api-key',
   'input-folder-api-key',
   'folder-api-key-error',
+  'folder-api-key-note',
+  'project-api-key-note',
   'btn-cancel-folder-api-key',
   'btn-save-folder-api-key',
   'folder-custom-prompt-modal',

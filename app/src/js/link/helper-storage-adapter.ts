@@ -88,7 +88,7 @@ async function post(
   }
 }
 
-async function helperBase(
+export async function helperBase(
   bridge: Partial<OfferedBridge> | undefined,
   getWsUrl: HelperStorageOptions['getWsUrl'],
 ): Promise<string> {

@@ -183,6 +183,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     hub.prewarmedChatIds.clear();
     hub.maybePrewarmActiveCodexSession();
     void checkHelperUpdate(hub.wsUrl);
+    hub.projectManager.syncManager.retryFailedSave();
 
     // What was typed while these chats were stopping starts now.
     for (const chatId of stoppedChats) hub.messageSender.processNextQueued(chatId);

@@ -222,3 +222,23 @@ test.each<[string, () => unknown]>([
   }
   await vi.waitFor(() => expect(localStorage.getItem('quorvex_prompt_stash')).toBe('[["b","a draft"]]'));
 });
+
+test.each<[string, () => unknown]>([
+  ['its chat', () => hub.chatManager.delete('c', 'game')],
+  ['its project', () => hub.projectManager.delete('game')],
+])('a running turn is stopped before %s is deleted', async (_what, remove) => {
+  const chats = [usedChat('c'), usedChat('idle')];
+  hub.projects = [...hub.projects, { ...(hub.projects[0] as Project), id: 'game', chats }];
+  hub.startProcessingChat('c');
+  await remove();
+  expect(hub.frames.slice(0, 2)).toEqual([
+    { type: 'stop', session_id: 'c' },
+    { type: 'delete_session', session_id: 'c' },
+  ]);
+  expect(hub.frames).not.toContainEqual({ type: 'stop', session_id: 'idle' });
+});
+
+test('a seed’s usage reading of the old form becomes an activity', () => {
+  const chat = hub.chatManager.createInProject('default', { contextUsage: { usedTokens: 1200 } });
+  expect(chat).toMatchObject({ contextUsage: null, activities: [{ payload: { usedTokens: 1200 } }] });
+});

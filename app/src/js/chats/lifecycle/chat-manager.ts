@@ -85,21 +85,21 @@ export class ChatManager implements ChatManagerApi {
     const project = hub.projects.find(({ id }) => id === projectId);
     const chat = project?.chats.find(({ id }) => id === chatId);
     if (!project || !chat) return;
-    // The commit takes a copy of the whole timeline.
+    // The commit takes the whole timeline.
     await this.load(chat);
+    this.endSession(chatId);
     hub.chatSync.scheduleChatCommit({
       chatId,
       reason: 'chat_delete',
-      deletedChat: structuredClone(chat),
+      // Nothing writes to a chat that has left the tree, and a deep copy of a large one would hold the page.
+      deletedChat: { ...chat },
       projectId,
       projectDir: project.workingDir,
     });
     const wasOpen = isOnScreen(hub, chatId);
     hub.projectManager.markChatDirty(chatId);
-    hub.messageSender.abandonTurn(chatId, 'deleted');
     hub.store.removeChat(chatId);
     hub.saveProjects();
-    this.endSession(chatId);
     if (wasOpen) {
       this.activation.close();
       this.activation.openNext(projectId);
@@ -126,7 +126,9 @@ export class ChatManager implements ChatManagerApi {
 
   endSession(chatId: string): void {
     const { hub } = this;
+    // Without it the agent would go on changing the game, with nobody to see it.
+    if (hub.isChatProcessing(chatId)) hub.wsManager.send({ type: 'stop', session_id: chatId });
+    hub.messageSender.abandonTurn(chatId, 'deleted');
     hub.wsManager.send({ type: 'delete_session', session_id: chatId });
-    hub.stopProcessingChat(chatId);
   }
 }

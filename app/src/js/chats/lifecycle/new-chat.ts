@@ -1,3 +1,4 @@
+import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
 import type { Chat, ProviderId } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 
@@ -18,7 +19,7 @@ export function isNewChatTitle(title: string): boolean {
 
 /** A seed comes from a branch or a prompt of the dashboard: a field that it hasn't filled takes the default. */
 export function buildChat(seed: Partial<Chat>, { id, now, provider, model }: NewChatDefaults): Chat {
-  return {
+  const chat: Chat = {
     id: seed.id || id,
     title: seed.title || NEW_CHAT_TITLE,
     timeline: Array.isArray(seed.timeline) ? seed.timeline : [],
@@ -41,6 +42,8 @@ export function buildChat(seed: Partial<Chat>, { id, now, provider, model }: New
     model,
     ...(seed.branchedFrom && { branchedFrom: seed.branchedFrom }),
   };
+  migrateLegacyContextWindowActivities(chat, { fallbackProvider: provider, fallbackModel: model });
+  return chat;
 }
 
 /** A chat that was opened and left as it was: opening another one removes it. */

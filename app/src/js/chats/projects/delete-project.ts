@@ -8,14 +8,11 @@ export function deleteProject(hub: Hub, projectId: string): void {
   if (!project || projectId === 'default') return;
   hub.skillsManager.forgetProject(projectId);
   const holdsOpenChat = project.chats.some(({ id }) => isOnScreen(hub, id));
-  for (const { id } of project.chats) hub.messageSender.abandonTurn(id, 'deleted');
+  for (const { id } of project.chats) hub.chatManager.endSession(id);
   projects.splice(projects.indexOf(project), 1);
   hub.secrets.set(`project-key:${projectId}`, '');
   hub.saveProjects();
-  for (const { id } of project.chats) {
-    hub.store.endChatLifetime(id);
-    hub.chatManager.endSession(id);
-  }
+  for (const { id } of project.chats) hub.store.endChatLifetime(id);
 
   const wasActive = hub.activeProjectId === projectId;
   if (wasActive) hub.projectManager.setActive('default');

@@ -11,6 +11,7 @@ const keyField = () => byId('input-project-api-key', HTMLInputElement);
 
 export function showNewProjectDialog(hub: Hub): void {
   keyField().value = '';
+  byId('project-api-key-note').classList.toggle('hidden', hub.secrets.persistent);
   openDialog(hub, 'new-project-modal', byId('btn-project-no-dir'));
 }
 

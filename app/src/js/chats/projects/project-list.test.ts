@@ -26,10 +26,15 @@ test.each([
   [6, 0, 'c5', 6, 0, false],
   [5, 0, null, 5, 0, false],
 ])('%i chats, %i more pages, %s active: %i rows', (count, pages, activeId, rows, extraPages, hasMore) => {
-  const page = pageChats(chats.slice(0, count), pages, activeId);
+  const page = pageChats(chats.slice(0, count), pages, [activeId]);
   expect(page).toMatchObject({ extraPages, hasMore });
   expect(page.chats).toHaveLength(rows);
   if (activeId) expect(page.chats.at(-1)?.id).toBe(activeId);
+});
+
+test('the open chat and the one being renamed are both listed past the limit', () => {
+  const listed = pageChats(chats, 0, ['c9', 'c5']).chats.map(({ id }) => id);
+  expect(listed.slice(5)).toEqual(['c5', 'c9']);
 });
 
 test('a folder lands where it is dropped in the sidebar, which lists the projects in reverse', () => {

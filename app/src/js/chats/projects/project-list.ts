@@ -22,18 +22,18 @@ export interface ListedChats {
   hasMore: boolean;
 }
 
-/** The newest chats of an open folder, page by page. The active chat shows wherever it stands. */
+/** The newest chats of an open folder, page by page. The open chat and the one being renamed show wherever they stand. */
 export function pageChats(
   sorted: readonly Chat[],
   wantedPages: number,
-  activeChatId: string | null,
+  alwaysListedIds: readonly (string | null)[],
 ): ListedChats {
   const beyondFirst = Math.max(0, sorted.length - THREAD_PREVIEW_LIMIT);
   const maxExtraPages = Math.ceil(beyondFirst / THREAD_PREVIEW_PAGE_SIZE);
   const extraPages = Math.min(Math.max(0, wantedPages), maxExtraPages);
   const limit = THREAD_PREVIEW_LIMIT + THREAD_PREVIEW_PAGE_SIZE * extraPages;
-  const active = sorted.slice(limit).filter(({ id }) => id === activeChatId);
-  const chats = [...sorted.slice(0, limit), ...active];
+  const beyond = sorted.slice(limit).filter(({ id }) => alwaysListedIds.includes(id));
+  const chats = [...sorted.slice(0, limit), ...beyond];
   return { chats, extraPages, hasMore: chats.length < sorted.length };
 }
 

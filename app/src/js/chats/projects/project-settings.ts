@@ -51,6 +51,7 @@ const keyField = () => byId('input-folder-api-key', HTMLInputElement);
 export function showKeyDialog(hub: Hub, project: Project): void {
   hub.folderApiKeyProjectId = project.id;
   keyField().value = project.apiKey ?? '';
+  byId('folder-api-key-note').classList.toggle('hidden', hub.secrets.persistent);
   openDialog(hub, 'folder-api-key-modal', keyField());
 }
 

@@ -122,7 +122,10 @@ export class ProjectUI {
       this.extraPages.delete(project.id);
       return chats.filter(({ id }) => id === activeId).map((chat) => this.viewChat(chat, project));
     }
-    const page = pageChats(getSortedChats(chats), this.extraPages.get(project.id) ?? 0, activeId);
+    const page = pageChats(getSortedChats(chats), this.extraPages.get(project.id) ?? 0, [
+      activeId,
+      this.hub.editingChatId,
+    ]);
     const rows = page.chats.map((chat) => this.viewChat(chat, project));
     const { extraPages, hasMore } = page;
     if (hasMore || extraPages > 0) rows.push(['paging', { projectId: project.id, extraPages, hasMore }]);

@@ -35,14 +35,19 @@ test.each([
 
 test('the site gets the chat as indented JSON, also one that was deleted, but no placeholder', async () => {
   const { hub, chat } = hubWith();
+  const fileOf = async (overrides = {}) => {
+    const file = (await buildChatSyncDescriptor(hub, 'chat-1', overrides))?.quorvex_chat_file;
+    return { ...file, content: file?.content.join('') };
+  };
   const file = { path: 'projects/p/1/chats/chat-1.json', content: JSON.stringify(chat, null, 2) };
-  expect(await buildChatSyncDescriptor(hub, 'chat-1')).toMatchObject({ quorvex_chat_file: file });
+  expect(await fileOf()).toEqual(file);
 
   hub.store.removeChat('chat-1');
   expect(await buildChatSyncDescriptor(hub, 'chat-1')).toBeNull();
   const deleted = { deletedChat: chat, projectId: 'p/1' };
-  expect(await buildChatSyncDescriptor(hub, 'chat-1', deleted)).toMatchObject({ quorvex_chat_file: file });
+  expect(await fileOf(deleted)).toEqual(file);
 
   const unreadable = hubWith(testChat('chat-1', 0, { _storageState: 'error' }));
   expect(await buildChatSyncDescriptor(unreadable.hub, 'chat-1')).toBeNull();
+  expect(await buildChatSyncDescriptor(hub, 'chat-1', { deletedChat: unreadable.chat })).toBeNull();
 });

@@ -3,9 +3,11 @@ import type {
   ChatCommitDescriptor,
   ChatCommitMetadata,
   ChatCommitOverrides,
+  LongText,
 } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
 import { sanitizeChatForStorage } from './serialize-chat.ts';
 import { WorkSlices } from './work-slices.ts';
 
@@ -47,11 +49,9 @@ export async function buildChatSyncDescriptor(
   const { deletedChat, ...facts } = metadata;
   const chat = deletedChat ?? hub.store.getChatById(chatId);
   if (!chat) return null;
-  if (!deletedChat) {
-    // A placeholder in place of the chat would replace the site's good copy.
-    const { syncManager } = hub.projectManager;
-    if (!(await syncManager.ensureChatLoaded(chat, facts.projectId))) return null;
-  }
+  if (!deletedChat) await hub.projectManager.syncManager.ensureChatLoaded(chat, facts.projectId);
+  // A placeholder in place of the chat would replace the site's good copy.
+  if (isUnwritableChat(chat)) return null;
   const path = getChatCommitPath(facts.projectId, chatId);
   return { ...facts, quorvex_chat_file: { path, content: await indentedJson(chat) } };
 }
@@ -60,7 +60,7 @@ const indent = (value: unknown, by: string): string =>
   (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${by}`);
 
 /** `JSON.stringify(chat, null, 2)` in steps that leave the page its turns. */
-async function indentedJson(chat: Chat): Promise<string> {
+async function indentedJson(chat: Chat): Promise<LongText> {
   const slices = new WorkSlices();
   const parts: string[] = [];
   for (const [name, value] of Object.entries(sanitizeChatForStorage(chat))) {
@@ -76,5 +76,5 @@ async function indentedJson(chat: Chat): Promise<string> {
     }
     parts.push('\n  ]');
   }
-  return `${parts.join('')}\n}`;
+  return [...parts, '\n}'];
 }

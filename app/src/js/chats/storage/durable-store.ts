@@ -39,11 +39,13 @@ export class DurableStore {
   ) {}
 
   /** Reads the stored tree, however long the helper keeps the page waiting. */
-  async readTree(): Promise<LoadedTree> {
+  async readTree(onUnreadable: () => void): Promise<LoadedTree> {
     const { client, files, paths, context } = this;
     for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
       const tree = await loadFromStorage({ client, files, paths, context });
       if (tree) return tree;
+      // A single failure is tried again before anyone hears of it.
+      if (pause > FIRST_READ_PAUSE_MS) onUnreadable();
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }

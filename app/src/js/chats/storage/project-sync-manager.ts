@@ -16,12 +16,15 @@ import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits
 import { DurableStore } from './durable-store.ts';
 import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
 import { holdsAdditions, type LoadedChat } from './load-chat.ts';
+import { type LoadProblem, showLoadNotice } from './load-notice.ts';
 import type { LoadedTree } from './load-tree.ts';
 import { adoptProjectKeys } from './project-keys.ts';
 import { createDefaultProject, type TreeContext } from './project-tree.ts';
 import { SaveQueue } from './save-queue.ts';
 import { StorageClient } from './storage-client.ts';
 import { StorePaths } from './store-paths.ts';
+
+const EXIT_RETRY_PAUSE_MS = 250;
 
 /** Keeps the page's projects and chats in the durable store. */
 export class ProjectSyncManager implements ProjectSyncManagerApi {
@@ -36,11 +39,15 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   private readonly seeded = new Promise<void>((resolve) => {
     this.announceSeeded = resolve;
   });
+  private loadProblem: LoadProblem | null = null;
   private locallyDirtyChatIds = new Set<string>();
   private opening: Promise<void> | null = null;
   private readonly saves: SaveQueue;
 
-  constructor(private readonly hub: Hub) {
+  constructor(
+    private readonly hub: Hub,
+    private readonly showProblem = showLoadNotice,
+  ) {
     this.saves = new SaveQueue({
       lastFlushLargestChatChars: () => this.durable?.lastFlushLargestChatChars ?? 0,
       isReady: () => this.treeIsInStore,
@@ -65,6 +72,9 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   async initFilesystem(): Promise<void> {
     const bridge = shellBridge();
+    bridge?.onSaveBeforeExit?.(
+      () => void this.saveBeforeExit().finally(() => bridge.confirmSaveBeforeExit?.()),
+    );
     const userData = await bridge?.getUserDataPath?.();
     if (!bridge || !userData) {
       console.warn('[STORAGE] Shell bridge is missing; using local storage');
@@ -82,7 +92,9 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     console.log('[SYNC] loadProjectsWithSync: Loading from filesystem...');
     if (this.durable) {
       await atMost(this.openTree(this.durable), this.startWaitMs);
-      if (this.hub._projects.length === 0) this.hub._projects = [createDefaultProject()];
+      if (this.durable.treeIsKnown) return;
+      this.hub._projects = [createDefaultProject()];
+      this.setLoadProblem('unreadable');
     } else {
       this.hub._projects = loadFromLocalStorage(this.treeContext()).projects;
       adoptProjectKeys(this.hub._projects, this.hub.secrets);
@@ -116,8 +128,10 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   private async readAndAdoptTree(durable: DurableStore): Promise<void> {
     const { hub } = this;
     const isStart = !this.treeIsInStore;
-    const tree = await durable.readTree();
+    const tree = await durable.readTree(() => isStart && this.setLoadProblem('unreadable'));
     await this.saves.idle();
+    if (isStart || this.loadProblem === 'unreadable')
+      this.setLoadProblem(tree.recovered && tree.source === 'nothing' ? 'damaged' : null);
 
     const keyBefore = hub.getEffectiveApiKey();
     const isLate = this.treeIsInStore;
@@ -127,6 +141,12 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     else hub._projects = projects;
     if (isLate || this.mayMigrate(tree)) this.saveToLocal();
     if (isLate && isStart) this.finishStart(keyBefore);
+  }
+
+  private setLoadProblem(problem: LoadProblem | null): void {
+    if (problem === this.loadProblem) return;
+    this.loadProblem = problem;
+    this.showProblem(problem);
   }
 
   private mayMigrate({ source, projects, damagedManifest }: LoadedTree): boolean {
@@ -148,6 +168,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     hub.updateProjectDirDisplay();
     if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub, keyBefore);
     hub.scheduleActiveChatRestore();
+    void hub.chatSync.flushPendingWork();
   }
 
   private treeContext(): TreeContext {
@@ -176,6 +197,24 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   async retryLocalSave(): Promise<void> {
     if (!(await this.saves.saveNow())) throw new Error('Some changes could not be saved');
+  }
+
+  retryFailedSave(): void {
+    // A save that still runs may be about to fail for the same reason.
+    if (this.saves.failureCount > 0 || this.saves.isSaving) void this.saves.saveNow();
+  }
+
+  private async saveBeforeExit(): Promise<void> {
+    if (this.hub.promptStashDirtyFlag) this.hub.savePromptStash();
+    if (!this.saves.isPending) return;
+    await this.seeded;
+    // The host sets the limit. A Ctrl-C in its terminal has ended the helper too, which is back in a moment.
+    for (;;) {
+      await this.saves.idle();
+      await this.saves.saveNow();
+      if (this.saves.failureCount === 0) return;
+      await new Promise((resolve) => setTimeout(resolve, EXIT_RETRY_PAUSE_MS));
+    }
   }
 
   private async flush(): Promise<boolean | null> {

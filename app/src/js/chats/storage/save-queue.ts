@@ -42,6 +42,11 @@ export class SaveQueue {
     return this.running !== null;
   }
 
+  /** Something waits to be saved, or is being saved. */
+  get isPending(): boolean {
+    return this.isSaving || this.localSaveTimer !== null || this.failureCount > 0;
+  }
+
   /** Never moves the deadline of a save that is already due, or a steady stream of changes would put it off for ever. */
   request(): void {
     this.localSaveTimer ??= setTimeout(() => {

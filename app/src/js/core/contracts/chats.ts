@@ -21,11 +21,17 @@ export interface ChatCommitMetadata {
 }
 
 /** A field that is there counts, null included; an empty project or provider doesn't. */
-export type ChatCommitOverrides = Partial<Omit<ChatCommitMetadata, 'provider'>> & { provider?: string };
+export type ChatCommitOverrides = Partial<Omit<ChatCommitMetadata, 'projectId' | 'provider'>> & {
+  projectId?: string | null;
+  provider?: string | null;
+};
+
+/** A text in pieces: many megabytes in one string hold the page whenever they are joined, escaped or parsed. */
+export type LongText = readonly string[];
 
 export interface ChatCommitDescriptor extends Omit<ChatCommitMetadata, 'deletedChat'> {
   /** Its place in the site's copy of the store, and its JSON text. */
-  quorvex_chat_file: { path: string; content: string };
+  quorvex_chat_file: { path: string; content: LongText };
 }
 
 /** The durable store behind the project tree. */
@@ -35,6 +41,8 @@ export interface ProjectSyncManagerApi {
   readonly saveToStorageInProgress: boolean;
   /** Saves at once in place of the pending retry; rejects when that save fails. */
   retryLocalSave(): Promise<void>;
+  /** For a helper that is back: a failed save needn't wait for its retry. */
+  retryFailedSave(): void;
   initFilesystem(): Promise<void>;
   /** Puts the loaded tree into the store, beside what the user has made meanwhile. Saves wait for this. */
   seedStore(): void;
@@ -117,7 +125,7 @@ export interface ChatManagerApi {
   /** The welcome shows in place of the open chat. */
   closeActive(): void;
   delete(chatId: string, projectId: string): Promise<void>;
-  /** Ends the turn and the helper's session of a deleted chat. */
+  /** Stops the turn and ends the helper's session of a chat that is about to be deleted. */
   endSession(chatId: string): void;
   findById(chatId: string): Chat | null;
   startEditingName(chatId: string): void;
@@ -146,24 +154,23 @@ export interface DragDropApi {
   setup(): void;
 }
 
-export type ChatCommitReason =
-  | 'chat_create'
-  | 'chat_rename'
-  | 'chat_delete'
-  | 'provider_metadata_change'
-  | 'provider_session_change'
-  | 'message_edit'
-  | 'rewind';
+export interface ChatCommitRequest extends ChatCommitOverrides {
+  chatId: string;
+  /** For the record only, such as "chat_rename" or "turn_done". */
+  reason?: string;
+}
+
+export interface CommitFlushOptions {
+  /** Also the commits whose key the site has refused. */
+  includeUnauthorized?: boolean;
+}
 
 export interface ChatSyncApi {
-  scheduleChatCommit(options: {
-    chatId: string;
-    reason: ChatCommitReason | string;
-    [field: string]: unknown;
-  }): boolean;
+  /** False for a chat that is neither in the tree nor given. */
+  scheduleChatCommit(request: ChatCommitRequest): boolean;
   handleApiKeyChange(): void;
   loadPendingState(): void;
-  flushPendingWork(): Promise<void>;
+  flushPendingWork(options?: CommitFlushOptions): Promise<void>;
 }
 
 /** Operations of the hub that belong to chats and projects. */

@@ -1,0 +1,40 @@
+/** Before the window closes or the helper is stopped, the page saves what it still holds. Nobody is asked. */
+import type { HostEndEvent, HostWindow } from '../../platform/host-platform.ts';
+import { atMost } from '../../src/js/core/at-most.ts';
+import type { BridgeEvents } from '../../src/js/core/bridge.ts';
+
+/** A page that hangs must not keep the application from ending. */
+const SAVE_LIMIT_MS = 3000;
+
+const saves = new WeakMap<HostWindow, Promise<void> | 'over'>();
+let endWait = () => {};
+
+/** The page's answer. */
+export function confirmSaveBeforeExit(): void {
+  endWait();
+}
+
+async function letPageSave(window: HostWindow): Promise<void> {
+  const answer = new Promise<void>((resolve) => {
+    endWait = resolve;
+    window.on('closed', resolve);
+  });
+  window.webContents.send('save-before-exit' satisfies keyof BridgeEvents);
+  await atMost(answer, SAVE_LIMIT_MS);
+  saves.set(window, 'over');
+}
+
+/** True when it has put the end off; `endAgain` then runs once the page has had its time. */
+export function holdUntilSaved(
+  window: HostWindow | null,
+  event: HostEndEvent,
+  endAgain: () => void,
+): boolean {
+  if (!window) return false;
+  const save = saves.get(window) ?? letPageSave(window);
+  if (save === 'over') return false;
+  saves.set(window, save);
+  event.preventDefault();
+  void save.then(endAgain);
+  return true;
+}

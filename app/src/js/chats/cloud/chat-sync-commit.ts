@@ -1,0 +1,210 @@
+/** Uploads a chat with its agent's transcript once it has been quiet for a moment, and keeps what couldn't be sent. */
+import type { ChatCommitRequest, CommitFlushOptions } from '../../core/contracts/chats.ts';
+import type { Hub } from '../../core/hub.ts';
+import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
+import type { ChatSyncFileAdapter } from './chat-sync-file-adapter.ts';
+import { buildPayload, type CommitBody, CommitError, encodePayload, postCommit } from './commit-request.ts';
+import {
+  LOG_TAG,
+  PENDING_COMMITS_KEY,
+  type PendingChatCommit,
+  readPendingCommits,
+  storePendingCommits,
+} from './pending-commits.ts';
+
+const DEFAULT_DEBOUNCE_MS = 1500;
+const MAX_COMMIT_ATTEMPTS = 5;
+const UNAUTHORIZED = 401;
+
+export interface CommitServiceOptions {
+  fileAdapter?: ChatSyncFileAdapter;
+  storageKey?: string;
+  debounceMs?: number;
+}
+
+export class ChatSyncCommitService {
+  private loaded: Map<string, PendingChatCommit> | null = null;
+  private readonly inFlight = new Map<string, Promise<boolean>>();
+  /** Chats that changed while their commit was on its way. */
+  private readonly followUps = new Set<string>();
+  private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
+
+  constructor(
+    private readonly hub: Hub,
+    private readonly options: CommitServiceOptions = {},
+  ) {
+    addEventListener('online', () => void this.flushAllPendingCommits());
+  }
+
+  /** Read when first needed, so that a commit scheduled before the replay doesn't replace those of the last run. */
+  private get pending(): Map<string, PendingChatCommit> {
+    this.loaded ??= readPendingCommits(this.options.storageKey ?? PENDING_COMMITS_KEY);
+    return this.loaded;
+  }
+
+  loadPendingCommits(): void {
+    if (this.pending.size > 0) this.store();
+  }
+
+  scheduleChatCommit({ chatId, reason = 'unknown', ...overrides }: ChatCommitRequest): boolean {
+    const metadata = this.hub.projectManager.syncManager.buildChatCommitMetadata(chatId, overrides);
+    if (!metadata) {
+      console.warn(`${LOG_TAG} Cannot schedule commit without descriptor:`, chatId, reason);
+      return false;
+    }
+    const before = this.pending.get(chatId);
+    this.pending.set(chatId, {
+      ...metadata,
+      usesProjectKey: this.projectKey(metadata.projectId) !== '',
+      reason,
+      needsRetry: true,
+      lastError: null,
+      lastHttpStatus: null,
+      attemptCount: before?.attemptCount ?? 0,
+      lastAttemptAt: before?.lastAttemptAt,
+    });
+    this.store();
+    if (this.inFlight.has(chatId)) this.followUps.add(chatId);
+    else this.startTimer(chatId, this.options.debounceMs ?? DEFAULT_DEBOUNCE_MS);
+    return true;
+  }
+
+  /** True when the site has taken the commit. Never rejects. */
+  async flushChatCommit(
+    chatId: string,
+    { includeUnauthorized = false }: CommitFlushOptions = {},
+  ): Promise<boolean> {
+    const record = this.pending.get(chatId);
+    if (!record) return false;
+    const running = this.inFlight.get(chatId);
+    if (running) return running;
+    if (this.hasLostItsKeyForGood(record)) this.drop(record, 'Its project was deleted, and with it its key');
+    const isRefused = record.lastHttpStatus === UNAUTHORIZED && !includeUnauthorized;
+    if (isRefused || !navigator.onLine || !this.keyOf(record) || this.awaitsItsChat(record)) return false;
+
+    const attempt = this.attempt(record).finally(() => this.inFlight.delete(chatId));
+    this.inFlight.set(chatId, attempt);
+    return attempt;
+  }
+
+  async flushAllPendingCommits(options?: CommitFlushOptions): Promise<void> {
+    for (const chatId of [...this.pending.keys()]) await this.flushChatCommit(chatId, options);
+  }
+
+  handleApiKeyChange(): void {
+    for (const record of this.pending.values()) {
+      if (record.lastHttpStatus !== UNAUTHORIZED) continue;
+      record.lastHttpStatus = null;
+      record.lastError = null;
+    }
+    this.store();
+    void this.flushAllPendingCommits({ includeUnauthorized: true });
+  }
+
+  // ---- whose commit it is
+
+  private projectKey(projectId: string | null): string {
+    return this.hub.projects.find(({ id }) => id === projectId)?.apiKey ?? '';
+  }
+
+  /** Never the key in force, which is the active project's and may be another account's. Empty holds the commit back. */
+  private keyOf({ projectId, usesProjectKey }: PendingChatCommit): string {
+    return this.projectKey(projectId) || (usesProjectKey ? '' : this.hub.apiKey);
+  }
+
+  private hasLostItsKeyForGood({ projectId, usesProjectKey }: PendingChatCommit): boolean {
+    const { projects, projectManager } = this.hub;
+    return usesProjectKey && projectManager.treeIsKnown && !projects.some(({ id }) => id === projectId);
+  }
+
+  /** While the store owes its tree, neither the chat nor its project's key is known. */
+  private awaitsItsChat({ chatId }: PendingChatCommit): boolean {
+    return !this.hub.projectManager.treeIsKnown && !this.hub.store.getChatById(chatId);
+  }
+
+  // ---- one attempt
+
+  private async attempt(record: PendingChatCommit): Promise<boolean> {
+    // Counted before it begins, so that a commit that crashes the page isn't tried for ever.
+    record.attemptCount += 1;
+    record.lastAttemptAt = Date.now();
+    this.store();
+    let apiKey = '';
+    try {
+      const body = await this.buildBody(record);
+      apiKey = this.keyOf(record);
+      if (!apiKey) throw new CommitError('Missing API key', 'MISSING_API_KEY');
+      await postCommit(resolveSiteUrlForApiKey(apiKey, this.configuredSite()), apiKey, body);
+    } catch (error) {
+      this.noteFailure(record.chatId, error, apiKey);
+      return false;
+    }
+    this.noteSuccess(record.chatId);
+    return true;
+  }
+
+  private async buildBody(record: PendingChatCommit): Promise<CommitBody> {
+    const descriptor = await this.hub.projectManager.syncManager.buildChatSyncDescriptor(
+      record.chatId,
+      record,
+    );
+    if (!descriptor) throw new Error(`Missing pending descriptor for chat ${record.chatId}`);
+    return encodePayload(await buildPayload(descriptor, this.options.fileAdapter));
+  }
+
+  private configuredSite(): string {
+    const { siteUrl, edgeUrl } = this.hub.config;
+    return siteUrl.trim() || edgeUrl.trim().replace(/\/edge\/?$/, '');
+  }
+
+  private noteSuccess(chatId: string): void {
+    const record = this.pending.get(chatId);
+    if (record && this.followUps.delete(chatId)) {
+      record.attemptCount = 0;
+      record.lastHttpStatus = null;
+      this.startTimer(chatId, 0);
+    } else {
+      this.pending.delete(chatId);
+    }
+    this.store();
+  }
+
+  private noteFailure(chatId: string, error: unknown, usedKey: string): void {
+    const record = this.pending.get(chatId);
+    if (!record) return;
+    const message = error instanceof Error ? error.message : String(error);
+    const known = error instanceof CommitError ? error : null;
+    if (known?.isPermanent || record.attemptCount >= MAX_COMMIT_ATTEMPTS) {
+      this.drop(record, message);
+      return;
+    }
+    // The key changed while the old one was being refused, and nobody will tell of that change again.
+    const isOutdated = known?.status === UNAUTHORIZED && this.keyOf(record) !== usedKey;
+    record.needsRetry = true;
+    record.lastError = message;
+    record.lastHttpStatus = isOutdated ? null : (known?.status ?? null);
+    this.store();
+    console.warn(`${LOG_TAG} Commit failed for ${chatId}:`, message);
+    if (isOutdated) this.startTimer(chatId, 0);
+  }
+
+  private drop({ chatId, attemptCount }: PendingChatCommit, why: string): void {
+    this.pending.delete(chatId);
+    this.followUps.delete(chatId);
+    this.store();
+    console.warn(`${LOG_TAG} Dropping commit for ${chatId} after ${attemptCount} attempts:`, why);
+  }
+
+  private startTimer(chatId: string, delayMs: number): void {
+    clearTimeout(this.timers.get(chatId));
+    const flush = () => {
+      this.timers.delete(chatId);
+      void this.flushChatCommit(chatId);
+    };
+    this.timers.set(chatId, setTimeout(flush, delayMs));
+  }
+
+  private store(): void {
+    storePendingCommits(this.options.storageKey ?? PENDING_COMMITS_KEY, this.pending);
+  }
+}

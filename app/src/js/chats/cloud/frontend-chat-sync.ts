@@ -1,0 +1,32 @@
+import type { ChatCommitRequest, ChatSyncApi, CommitFlushOptions } from '../../core/contracts/chats.ts';
+import type { ChatSyncService } from './chat-sync.ts';
+import type { ChatSyncCommitService } from './chat-sync-commit.ts';
+
+/** The one door to what the cloud gets of chats: their commits, and the changes that earlier versions left queued. */
+export class FrontendChatSync implements ChatSyncApi {
+  readonly cloudSync: ChatSyncService;
+  readonly commitSync: ChatSyncCommitService;
+
+  constructor(services: Pick<FrontendChatSync, 'cloudSync' | 'commitSync'>) {
+    this.cloudSync = services.cloudSync;
+    this.commitSync = services.commitSync;
+  }
+
+  loadPendingState(): void {
+    this.cloudSync.loadPendingChanges();
+    this.commitSync.loadPendingCommits();
+  }
+
+  async flushPendingWork(options?: CommitFlushOptions): Promise<void> {
+    await this.cloudSync.flushPendingChanges();
+    await this.commitSync.flushAllPendingCommits(options);
+  }
+
+  handleApiKeyChange(): void {
+    this.commitSync.handleApiKeyChange();
+  }
+
+  scheduleChatCommit(request: ChatCommitRequest): boolean {
+    return this.commitSync.scheduleChatCommit(request);
+  }
+}

@@ -1,0 +1,117 @@
+/** The commits that the site hasn't got yet, one for each chat, as they outlive the page in local storage. */
+import type { ChatCommitMetadata } from '../../core/contracts/chats.ts';
+import { isRecord, readNumber, readText } from '../../core/outside-values.ts';
+import type { Chat } from '../../core/records.ts';
+import { getRaw, remove } from '../../core/storage.ts';
+import { textOrNull } from '../storage/chat-records.ts';
+
+export const LOG_TAG = '[CHAT_SYNC_COMMIT]';
+export const PENDING_COMMITS_KEY = 'quorvex_chat_sync_commit_pending_v1';
+const MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS = 512 * 1024;
+
+export interface PendingChatCommit extends Omit<ChatCommitMetadata, 'projectId' | 'provider'> {
+  projectId: string | null;
+  provider: string | null;
+  /** Its project had an account key of its own: the commit never goes out under the account's. */
+  usesProjectKey: boolean;
+  reason: string;
+  needsRetry: boolean;
+  lastError: string | null;
+  /** 401 holds the commit back until the key changes. */
+  lastHttpStatus: number | null;
+  attemptCount: number;
+  lastAttemptAt?: number;
+}
+
+/** The copy is only ever written out again, so its fields stay as they were stored. */
+const isChatCopy = (value: unknown): value is Chat => isRecord(value);
+
+function readPendingCommit(key: string, stored: Readonly<Record<string, unknown>>): PendingChatCommit {
+  return {
+    chatId: readText(stored.chatId) || key,
+    projectId: textOrNull(stored.projectId),
+    projectDir: textOrNull(stored.projectDir),
+    provider: textOrNull(stored.provider),
+    claudeSessionId: textOrNull(stored.claudeSessionId),
+    codexThreadId: textOrNull(stored.codexThreadId),
+    deletedChat: isChatCopy(stored.deletedChat) ? stored.deletedChat : null,
+    usesProjectKey: stored.usesProjectKey === true,
+    reason: readText(stored.reason) || 'unknown',
+    needsRetry: stored.needsRetry !== false,
+    lastError: textOrNull(stored.lastError),
+    lastHttpStatus: readNumber(stored.lastHttpStatus),
+    attemptCount: readNumber(stored.attemptCount) ?? 0,
+    lastAttemptAt: readNumber(stored.lastAttemptAt) ?? undefined,
+  };
+}
+
+export function readPendingCommits(storageKey: string): Map<string, PendingChatCommit> {
+  const pending = new Map<string, PendingChatCommit>();
+  const text = getRaw(storageKey);
+  if (!text) return pending;
+  if (text.length > MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS) {
+    console.warn(`${LOG_TAG} Clearing oversized legacy pending commit blob (${text.length} chars)`);
+    remove(storageKey);
+    return pending;
+  }
+  try {
+    const stored: unknown = JSON.parse(text);
+    for (const [key, fields] of Object.entries(isRecord(stored) ? stored : {})) {
+      const record = isRecord(fields) && readPendingCommit(key, fields);
+      if (record) pending.set(record.chatId, record);
+    }
+  } catch (error) {
+    console.warn(`${LOG_TAG} Failed to load pending commits:`, error);
+  }
+  return pending;
+}
+
+/** Never more than the length of its JSON text. Counting ends past the limit, so a huge chat costs no more. */
+function roughLength(value: unknown, limit: number): number {
+  if (typeof value === 'string') return value.length;
+  if (typeof value !== 'object' || value === null) return 0;
+  let length = 1;
+  for (const part of Object.values(value)) {
+    length += roughLength(part, limit - length);
+    if (length > limit) break;
+  }
+  return length;
+}
+
+/** Infinite for a copy that no stored set has room for. */
+function storedLength(chat: Chat): number {
+  const limit = MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS;
+  return roughLength(chat, limit) > limit ? Number.POSITIVE_INFINITY : JSON.stringify(chat).length;
+}
+
+/**
+ * Never throws. Where the set doesn't fit, the copies of deleted chats are left out, the biggest first: they then last
+ * for this run only, and cost no other chat its commit.
+ */
+export function storePendingCommits(
+  storageKey: string,
+  pending: ReadonlyMap<string, PendingChatCommit>,
+): void {
+  const stored = Object.fromEntries(pending);
+  const copies = [...pending.values()]
+    .flatMap((record) => (record.deletedChat ? { record, length: storedLength(record.deletedChat) } : []))
+    .sort((a, b) => b.length - a.length);
+  for (const { record, length } of copies) {
+    if (Number.isFinite(length) && tryToStore(storageKey, stored)) return;
+    stored[record.chatId] = { ...record, deletedChat: null };
+  }
+  if (!tryToStore(storageKey, stored))
+    console.warn(`${LOG_TAG} Local storage has no room for the pending commits`);
+}
+
+function tryToStore(storageKey: string, records: object): boolean {
+  const text = JSON.stringify(records);
+  if (text.length > MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS) return false;
+  try {
+    localStorage.setItem(storageKey, text);
+    return true;
+  } catch {
+    // Out of room: the caller has less to offer, or says so.
+    return false;
+  }
+}

@@ -1,0 +1,19 @@
+/** Without a word, stored chats that can't be read would look like a first run. */
+import { findById } from '../../ui/dom.ts';
+
+const TEXTS = {
+  unreadable: 'Your chats couldn’t be read yet. Quorvex keeps trying and leaves them as they are.',
+  damaged:
+    'Your chats couldn’t be read: their list is damaged and has no backup. Each chat’s own file is still in the “projects” folder of Quorvex’s data.',
+} as const;
+
+export type LoadProblem = keyof typeof TEXTS;
+
+export function showLoadNotice(problem: LoadProblem | null): void {
+  const notice = findById('storage-load-status');
+  const button = notice?.querySelector('button');
+  if (!notice || !button) return;
+  notice.querySelector('span')?.replaceChildren(problem ? TEXTS[problem] : '');
+  notice.classList.toggle('hidden', !problem);
+  button.onclick = () => notice.classList.add('hidden');
+}
