@@ -30,6 +30,9 @@ function createHub(port: number): Hub {
     store,
     messageSender,
     skillsManager,
+    projectManager: {
+      syncManager: { retryFailedSave() {} } as Partial<Hub['projectManager']['syncManager']>,
+    },
     wsUrl: `ws://localhost:${port}/ws`,
     processingStartedAt: new Map(),
     prewarmedChatIds: new Set(),

@@ -59,7 +59,8 @@ export class Sessions {
   }
 
   async resolve(fields: Fields): Promise<Fields> {
-    const agent = fields.provider === 'claude' ? 'claude' : 'codex';
+    // On the managed route a chat with a Claude model runs in a Codex thread.
+    const agent = fields.provider === 'claude' && fields.claudeSessionId ? 'claude' : 'codex';
     const id = asText(agent === 'claude' ? fields.claudeSessionId : fields.codexThreadId);
     const session: AgentSession = { agent, id };
     const filePath = this.#pathOf(session);

@@ -88,6 +88,7 @@ beforeEach(async () => {
       processNextQueued: step('next'),
     },
     skillsManager: { onHelperConnected: step('skills') },
+    projectManager: { syncManager: { retryFailedSave: step('save') } },
     getEffectiveApiKey: () => 'qvx_key',
     captureModalFocus: vi.fn(),
     restoreFocusAfterModal: vi.fn(),
@@ -160,6 +161,7 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'mcp',
     'skills',
     'prewarm',
+    'save',
     'next chat-2',
   ]);
   store.clearAllProcessing();
