@@ -9,6 +9,7 @@ import WebSocket, { WebSocketServer } from 'ws';
 import type { Hub } from '../app/src/js/core/hub.ts';
 import { store } from '../app/src/js/core/state-store.ts';
 import { WebSocketManager } from '../app/src/js/link/websocket.ts';
+import { createTestHub } from '../app/src/js/testing/test-hub.ts';
 import { type RunningHelper, startHelper } from '../peers/helper/helper.ts';
 import { findFreePort } from '../peers/shared/free-port.ts';
 
@@ -30,9 +31,7 @@ function createHub(port: number): Hub {
     store,
     messageSender,
     skillsManager,
-    projectManager: {
-      syncManager: { retryFailedSave() {} } as Partial<Hub['projectManager']['syncManager']>,
-    },
+    projectManager: createTestHub().projectManager,
     wsUrl: `ws://localhost:${port}/ws`,
     processingStartedAt: new Map(),
     prewarmedChatIds: new Set(),
