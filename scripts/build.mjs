@@ -18,6 +18,7 @@ const BUILD = process.env.QUORVEX_BUILD_DIR ?? join(ROOT, 'build');
 /** What the page loads: `page` at once, the others when a feature first needs them. */
 const PAGE_BUNDLES = {
   page: 'js/main.ts',
+  skills: 'js/skills/skills-bundle.ts',
   harness: 'js/quorvex-harness/runner-bundle.ts',
   viewer: 'js/cards/blender/scene/viewer-bundle.ts',
 };

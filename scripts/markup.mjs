@@ -60,7 +60,7 @@ export function contentSecurityPolicy(packaged, services) {
   const sites = [services.prod, services.test].flatMap(({ site, siteFallback }) => [site, siteFallback]);
   const local = ['http://localhost:*', 'ws://localhost:*', 'http://127.0.0.1:*'];
   const reachable = packaged
-    ? [helper, socketOrigin(helper), ...sites, services.githubApi, services.githubRaw]
+    ? [helper, socketOrigin(helper), ...sites, services.githubApi, services.githubRaw, services.githubGistRaw]
     : local;
   const pictures = packaged ? [helper] : local;
   const media = packaged ? sites : local;

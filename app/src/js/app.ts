@@ -49,6 +49,7 @@ import {
   setupApiKeyValidation,
   validateApiKeyAtStartup,
 } from './setup/sign-in/api-validation.ts';
+import { SkillsManager } from './skills/skills-manager.ts';
 import { StatusManager } from './timeline/activity/status-manager.ts';
 import { DiffPreview } from './timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from './timeline/list/message-renderer.ts';
@@ -169,7 +170,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.settings.applyDiffTheme(getRaw(KEYS.diffTheme) ?? 'studio');
     this.wsManager = new WebSocketManager(this);
     this.projectManager = new ProjectManager(this);
-    this.skillsManager = new notYet.SkillsManager();
+    this.skillsManager = new SkillsManager(this);
     this.chatManager = new ChatManager(this);
     this.messageRenderer = new MessageRenderer(this);
     this.routeRetryAutopilot = new RouteRetryAutopilot(this);

@@ -304,21 +304,3 @@ export class PlanModeManager implements PlanModeManagerApi {
 }
 
 // ---- skills
-
-import type { SkillsManagerApi } from './core/contracts/settings.ts';
-
-export class SkillsManager implements SkillsManagerApi {
-  start(): void {}
-  async onHelperConnected(): Promise<void> {}
-  handleApiKeyChange(): void {}
-  forgetProject(): void {}
-  helperHasSkills(): boolean {
-    return false;
-  }
-  promptFieldsForProject(): null {
-    return null;
-  }
-  inlinePromptFor(): null {
-    return null;
-  }
-}

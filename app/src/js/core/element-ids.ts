@@ -201,6 +201,11 @@ export const ELEMENT_IDS = Object.freeze([
   // cards
 
   // skills
+  'skills-panel',
+  'skills-project-name',
+  'skills-user-container',
+  'skills-builtin-container',
+  'skills-status-container',
 
   // mcp
 ] as const);

@@ -25,6 +25,9 @@ export interface ServiceSettings {
   readonly claudeInstallPage: string;
   readonly githubApi: string;
   readonly githubRaw: string;
+  readonly githubWeb: string;
+  readonly githubGist: string;
+  readonly githubGistRaw: string;
   /** Where users get Rojo, the file sync server. */
   readonly rojoReleases: string;
   readonly discordInvite: string;
@@ -49,6 +52,9 @@ export const SHIPPED_SERVICES: ServiceSettings = Object.freeze({
   claudeInstallPage: 'https://code.claude.com/docs/en/setup',
   githubApi: 'https://api.github.com',
   githubRaw: 'https://raw.githubusercontent.com',
+  githubWeb: 'https://github.com',
+  githubGist: 'https://gist.github.com',
+  githubGistRaw: 'https://gist.githubusercontent.com',
   rojoReleases: 'https://github.com/rojo-rbx/rojo/releases',
   discordInvite: 'https://discord.gg/quorvex',
 });

@@ -35,6 +35,11 @@ export class SettingsNav implements SettingsNavApi {
       this.showSection(this.activeSection);
     });
 
+    // Panels draw their rows anew while a search runs, too.
+    new MutationObserver(() => {
+      if (search.value) this.applySearch(search.value);
+    }).observe(byId('settings-scroll'), { childList: true, subtree: true });
+
     let wasHidden = root.classList.contains('hidden');
     new MutationObserver(() => {
       const isHidden = root.classList.contains('hidden');

@@ -58,6 +58,7 @@ export class Settings implements SettingsApi {
     this.check('add-quorvex-mcp-server-checkbox', this.hub.isAddQuorvexMCPServerEnabled());
     this.renderStylePanel.open();
     void updatePluginStatus();
+    void this.hub.skillsManager.openPanel();
     // By then the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());
     await this.fillTransparency();

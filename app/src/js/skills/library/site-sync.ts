@@ -1,0 +1,143 @@
+/** Keeps the loaded library and the site's copy in step: the newer document wins whole. */
+
+import { readRecord } from '../../core/outside-values.ts';
+import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
+import { normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
+import { messageOf } from '../format/wording.ts';
+import type { Mirror } from './mirror.ts';
+
+/** Makes one write of a burst of changes. */
+const WRITE_DELAY_MS = 800;
+
+const TOO_LARGE = `Your skills are over ${formatBytes(LIMITS.totalMax)}; delete one to sync again.`;
+
+export type SyncState = 'idle' | 'syncing' | 'synced' | 'offline' | 'error';
+
+export interface SyncedLibrary {
+  mirror(): Mirror;
+  /** May switch accounts, and so reset this sync. */
+  ensureAccount(): void;
+  canSync(): boolean;
+  /** Reads the account's copy, or with a body writes it. */
+  request(body?: string): Promise<Response>;
+  adoptRemote(site: SkillsDocument): void;
+  /** Takes the site's copy and adds this device's skills; true when that gave the site something new. */
+  joinRemote(site: SkillsDocument): boolean;
+  markMetSite(): void;
+  onStateChange(): void;
+}
+
+export class SiteSync {
+  state: SyncState = 'idle';
+  error = '';
+  /** A change of this device has not been taken by the site. */
+  private dirty = false;
+  private revision = 0;
+  private syncGeneration = 0;
+  private writeTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly library: SyncedLibrary) {}
+
+  /** For another account: no answer that is still out counts, and an unwritten change stays in the old mirror. */
+  reset(): void {
+    this.syncGeneration += 1;
+    this.revision += 1;
+    clearTimeout(this.writeTimer);
+    this.dirty = false;
+    this.state = 'idle';
+    this.error = '';
+  }
+
+  noteChange(): void {
+    this.dirty = true;
+    this.revision += 1;
+    this.scheduleWrite();
+  }
+
+  /** True when the site answered the read, whatever became of a write after it. */
+  pull(): Promise<boolean> {
+    return this.attempt(async (isStale) => {
+      this.setState('syncing');
+      const response = await this.library.request();
+      if (!response.ok && response.status !== 404) throw new Error(`HTTP ${response.status}`);
+      const site = response.ok ? normalizeDoc(await response.json()) : null;
+      if (isStale()) return false;
+      if (this.takeIn(site)) await this.write();
+      else this.setState('synced');
+      return true;
+    });
+  }
+
+  push(): Promise<boolean> {
+    this.library.ensureAccount();
+    // Written unseen, one new skill would be newer than the account's whole library, and replace it.
+    return this.library.mirror().hasMetSite ? this.write() : this.pull();
+  }
+
+  /** Whether the site then lacks something. */
+  private takeIn(site: SkillsDocument | null): boolean {
+    const { doc, hasMetSite } = this.library.mirror();
+    if (!site) return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
+    if (!hasMetSite) {
+      this.dirty = this.library.joinRemote(site);
+      return this.dirty;
+    }
+    if (site.updated_at <= doc.updated_at) return this.dirty || doc.updated_at > site.updated_at;
+    this.dirty = false;
+    this.library.adoptRemote(site);
+    return false;
+  }
+
+  private write(): Promise<boolean> {
+    return this.attempt(async (isStale) => {
+      const body = JSON.stringify(this.library.mirror().doc);
+      if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
+      const { revision } = this;
+      this.setState('syncing');
+      const response = await this.library.request(body);
+      if (!response.ok) throw new Error(`HTTP ${response.status}`);
+      const answer = readRecord(await response.text());
+      if (isStale()) return false;
+      if (answer?.applied !== false) this.library.markMetSite();
+      // The echo lacks what was changed meanwhile; and a library that another device made first must be joined.
+      if (revision !== this.revision || !this.library.mirror().hasMetSite) {
+        this.scheduleWrite();
+        return true;
+      }
+      this.dirty = false;
+      if (Array.isArray(answer?.skills)) this.library.adoptRemote(normalizeDoc(answer));
+      this.setState('synced');
+      return true;
+    });
+  }
+
+  private async attempt(exchange: (isStale: () => boolean) => Promise<boolean>): Promise<boolean> {
+    this.library.ensureAccount();
+    if (!this.library.canSync()) {
+      this.setState('offline');
+      return false;
+    }
+    const generation = this.syncGeneration;
+    const isStale = () => {
+      this.library.ensureAccount();
+      return generation !== this.syncGeneration;
+    };
+    try {
+      return await exchange(isStale);
+    } catch (error) {
+      if (!isStale()) this.setState('error', messageOf(error));
+      return false;
+    }
+  }
+
+  private scheduleWrite(): void {
+    clearTimeout(this.writeTimer);
+    this.writeTimer = setTimeout(() => void this.push(), WRITE_DELAY_MS);
+  }
+
+  private setState(state: SyncState, error = ''): void {
+    this.state = state;
+    this.error = error;
+    this.library.onStateChange();
+  }
+}

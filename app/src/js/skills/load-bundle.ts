@@ -1,0 +1,29 @@
+import { byId, el } from '../ui/dom.ts';
+import { loadOnce, loadScript } from '../ui/load-bundle.ts';
+import { messageOf } from './format/wording.ts';
+import type { SkillsLibrary } from './library/skills-library.ts';
+import type { SkillsBundle } from './skills-bundle.ts';
+
+const BUNDLE = 'skills.js';
+const FAILURE = 'The skills page could not be loaded. Open the settings again to retry.';
+
+export const loadSkillsBundle = loadOnce(async (): Promise<SkillsBundle> => {
+  if (!globalThis.quorvexSkills) await loadScript(BUNDLE, FAILURE);
+  if (!globalThis.quorvexSkills) throw new Error(FAILURE);
+  return globalThis.quorvexSkills;
+});
+
+/** The panel is built at the first opening, and serves all later ones. */
+export function panelOpener(manager: SkillsLibrary): () => Promise<void> {
+  const loadPanel = loadOnce(async () => new (await loadSkillsBundle()).SkillsSettingsPanel(manager));
+  return async () => {
+    try {
+      (await loadPanel()).open();
+    } catch (error) {
+      console.error('[SKILLS] Could not open the skills page:', error);
+      byId('skills-user-container').replaceChildren(
+        el('p', { class: 'settings-row field-error' }, messageOf(error)),
+      );
+    }
+  };
+}

@@ -1,0 +1,218 @@
+/** The card in which a skill is written. It outlasts the page's drawings, so a sync takes neither caret nor undo. */
+
+import { el } from '../../ui/dom.ts';
+import { icon } from '../../ui/icons.ts';
+import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
+import { compareTexts, isMarkdownPath, type Skill } from '../format/skill-format.ts';
+import { messageOf } from '../format/wording.ts';
+import { nameOf } from '../import/paths.ts';
+import type { SkillsLibrary } from '../library/skills-library.ts';
+import { button, controls, filePicker, type Notice, noticeBlocks, stackedCard } from './pieces.ts';
+import { addReference, buildSkill, describeDropped, draftOf, type SkillDraft } from './skill-draft.ts';
+
+const HEADINGS = { new: 'New skill', existing: 'Edit skill', import: 'Check the imported skill' } as const;
+
+const BODY_PLACEHOLDER = [
+  "Write the instructions the way you'd explain them to a new teammate. For example:",
+  '',
+  '- Keep every UI element inside a Frame with a UIListLayout.',
+  '- Use ScreenGui names that end with "Gui".',
+  '- Never hard-code colours: read them from ReplicatedStorage.Theme.',
+].join('\n');
+
+export type EditSubject =
+  | { kind: 'new' }
+  | { kind: 'existing'; skill: Skill }
+  | { kind: 'import'; skill: Skill; notices: readonly string[]; onSaved?: () => void };
+
+function field(label: string, input: HTMLElement, meter?: HTMLElement): HTMLElement {
+  return el(
+    'div',
+    { class: 'field skill-field' },
+    el('label', { class: 'label', htmlFor: input.id }, label),
+    meter,
+    input,
+  );
+}
+
+export class SkillEditor {
+  readonly element: HTMLElement;
+  /** The slug of the skill that saving replaces. */
+  readonly original: string | null;
+  private readonly draft: SkillDraft;
+  private readonly messages = el('div', { class: 'skill-stack' });
+  private readonly referenceList = el('div', { class: 'skill-references' });
+  private readonly picker = filePicker({ accept: '.md', multiple: true }, (files) =>
+    this.addReferences(files),
+  );
+  private readonly nameInput: HTMLInputElement;
+
+  constructor(
+    private readonly library: SkillsLibrary,
+    private readonly subject: EditSubject,
+    private readonly close: (notice?: Notice) => void,
+  ) {
+    this.original = subject.kind === 'existing' ? subject.skill.slug : null;
+    this.draft = draftOf(subject.kind === 'new' ? null : subject.skill);
+    this.nameInput = el('input', {
+      id: 'skill-name-input',
+      placeholder: 'UI layout rules',
+      maxLength: LIMITS.nameMax,
+    });
+    this.bind(this.nameInput, 'name');
+    this.element = stackedCard(
+      'skill-editor',
+      HEADINGS[subject.kind],
+      'The description tells the AI when to use the skill; the instructions tell it what to do.',
+      this.messages,
+      field('Name', this.nameInput),
+      this.descriptionField(),
+      this.bodyField(),
+      this.referencesField(),
+      this.buttons(),
+    );
+    this.showErrors([]);
+    this.drawReferences();
+  }
+
+  focus(): void {
+    this.nameInput.focus({ preventScroll: true });
+    this.element.scrollIntoView({ block: 'start' });
+  }
+
+  private bind(
+    input: HTMLInputElement | HTMLTextAreaElement,
+    name: 'name' | 'description' | 'body',
+    measure?: () => void,
+  ): void {
+    input.className = 'input';
+    input.autocomplete = 'off';
+    input.value = this.draft[name];
+    input.addEventListener('input', () => {
+      this.draft[name] = input.value;
+      measure?.();
+    });
+    measure?.();
+  }
+
+  private descriptionField(): HTMLElement {
+    const counter = el('span', { class: 'hint skill-meter' });
+    const input = el('input', {
+      id: 'skill-description-input',
+      placeholder: 'How to build and lay out ScreenGuis in this game. Use for any UI work.',
+      maxLength: LIMITS.descriptionMax,
+    });
+    this.bind(input, 'description', () => {
+      counter.textContent = `${this.draft.description.length}/${LIMITS.descriptionMax}`;
+    });
+    // A field of one line would run the lines of an imported description together.
+    input.value = this.draft.description.replaceAll('\n', ' ');
+    return field('When to use it', input, counter);
+  }
+
+  private bodyField(): HTMLElement {
+    const meter = el('span', { class: 'hint skill-meter is-below' });
+    const input = el('textarea', {
+      id: 'skill-body-input',
+      rows: 12,
+      spellcheck: true,
+      placeholder: BODY_PLACEHOLDER,
+    });
+    this.bind(input, 'body', () => {
+      const bytes = byteLength(this.draft.body);
+      meter.textContent = `${formatBytes(bytes)} of ${formatBytes(LIMITS.skillMdMax)}`;
+      meter.classList.toggle('is-over', bytes > LIMITS.skillMdMax);
+    });
+    return field('Instructions', input, meter);
+  }
+
+  private referencesField(): HTMLElement {
+    const hint = el('span', { class: 'hint' }, 'optional Markdown the AI reads when it needs more detail');
+    const heading = el(
+      'div',
+      { class: 'skill-references-head' },
+      el('span', { class: 'label' }, 'Reference files'),
+      hint,
+    );
+    return el('div', { class: 'field' }, heading, this.referenceList, this.picker);
+  }
+
+  private buttons(): HTMLElement {
+    const { original } = this;
+    const remove = (slug: string) => {
+      this.library.removeSkill(slug);
+      this.close();
+    };
+    return controls(
+      original && button('Delete skill', () => remove(original), { look: 'btn quiet skill-delete' }),
+      button('Cancel', () => this.close(), { look: 'btn quiet' }),
+      button(this.subject.kind === 'import' ? 'Import' : 'Save', () => this.save(), { look: 'btn primary' }),
+    );
+  }
+
+  private drawReferences(): void {
+    const { references } = this.draft;
+    const rows = [...references]
+      .sort(([a], [b]) => compareTexts(a, b))
+      .map(([path, text]) =>
+        el(
+          'div',
+          { class: 'skill-reference' },
+          icon('file-text', { size: 14 }),
+          el('span', { class: 'skill-reference-name', title: nameOf(path) }, nameOf(path)),
+          el('span', { class: 'hint' }, formatBytes(byteLength(text))),
+          button('Remove', () => this.removeReference(path), {
+            look: 'link-btn',
+            name: `Remove ${nameOf(path)}`,
+          }),
+        ),
+      );
+    const label = references.size > 0 ? 'Add another file' : 'Add a reference file';
+    const add = button(label, () => this.picker.click(), { look: 'link-btn skill-add-reference' });
+    const hadFocus = this.referenceList.contains(document.activeElement);
+    this.referenceList.replaceChildren(...rows, ...(references.size < LIMITS.referenceFilesMax ? [add] : []));
+    if (hadFocus) [...this.referenceList.querySelectorAll('button')].at(-1)?.focus();
+  }
+
+  private removeReference(path: string): void {
+    this.draft.references.delete(path);
+    this.drawReferences();
+  }
+
+  private async addReferences(files: readonly File[]): Promise<void> {
+    const unread: string[] = [];
+    for (const file of files.filter(({ name }) => isMarkdownPath(name))) {
+      try {
+        addReference(this.draft, file.name, await file.text());
+      } catch (error) {
+        unread.push(`${file.name}: ${messageOf(error)}`);
+      }
+    }
+    this.drawReferences();
+    if (unread.length > 0) this.showErrors(unread);
+  }
+
+  private showErrors(errors: readonly string[]): void {
+    const notices = this.subject.kind === 'import' ? this.subject.notices : [];
+    this.messages.replaceChildren(...noticeBlocks('warn', notices), ...noticeBlocks('error', errors));
+    // The buttons are a window's height further down.
+    if (errors.length > 0) this.element.scrollIntoView({ block: 'start' });
+  }
+
+  private save(): void {
+    const { library, original, subject } = this;
+    const others = library.userSkills.filter(({ slug }) => slug !== original);
+    const built = buildSkill(this.draft, { others, builtins: library.builtins });
+    const errors = 'errors' in built ? built.errors : library.upsertSkill(built.skill, original);
+    if ('errors' in built || errors.length > 0) {
+      this.showErrors(errors);
+      return;
+    }
+    const isImport = subject.kind === 'import';
+    if (isImport) subject.onSaved?.();
+    const details = describeDropped(this.draft, built.skill);
+    const text = `"${built.skill.name}" was ${isImport ? 'imported' : 'saved'}.`;
+    if (details.length > 0) this.close({ kind: 'warn', text, details });
+    else this.close(isImport ? { kind: 'ok', text } : undefined);
+  }
+}

@@ -1,0 +1,131 @@
+/** The rows of the user's skills and of the built-in ones. */
+
+import { openExternalUrl } from '../../core/community-links.ts';
+import { el } from '../../ui/dom.ts';
+import type { Skill, SkillSource } from '../format/skill-format.ts';
+import { describeLink, linkFromSource } from '../import/github-link.ts';
+import type { BuiltinSkill } from '../library/builtins.ts';
+import type { SkillsLibrary } from '../library/skills-library.ts';
+import { badge, button, controls, descriptionLine, rowLine, rowText, sizeFacts, tile } from './pieces.ts';
+
+const SHORT_COMMIT_LENGTH = 7;
+
+export interface RowActions {
+  edit(skill: Skill): void;
+  checkForUpdate(skill: Skill): void;
+}
+
+function projectPill(library: SkillsLibrary, { slug }: Skill): HTMLElement | null {
+  const project = library.activeProject();
+  if (!project) return null;
+  const isUsed = !library.isDisabledForProject(slug, project.id);
+  const pill = button(
+    isUsed ? 'This project' : 'Off here',
+    () => library.setDisabledForProject(project.id, slug, isUsed),
+    {
+      look: 'skill-pill',
+      control: `project:${slug}`,
+    },
+  );
+  pill.title = isUsed
+    ? `Used in ${project.name}. Click to turn it off for this project only.`
+    : `Turned off for ${project.name}. Click to use it here again.`;
+  pill.ariaPressed = String(isUsed);
+  return pill;
+}
+
+function skillSwitch({ slug, name }: Skill, checked: boolean, set: (enabled: boolean) => void): HTMLElement {
+  const box = el('input', {
+    type: 'checkbox',
+    checked,
+    attrs: { 'aria-label': `${name} skill` },
+    dataset: { control: `switch:${slug}` },
+    on: { change: () => set(box.checked) },
+  });
+  return el('span', { class: 'switch' }, box, el('i'));
+}
+
+function sourceLink(source: SkillSource): HTMLElement {
+  const commit = source.commit_sha && ` at ${source.commit_sha.slice(0, SHORT_COMMIT_LENGTH)}`;
+  function click(event: Event): void {
+    event.preventDefault();
+    openExternalUrl(source.url);
+  }
+  return el(
+    'a',
+    { href: source.url, title: `Installed from ${source.url}${commit}`, on: { click } },
+    `from ${describeLink(linkFromSource(source))}`,
+  );
+}
+
+function skillRow({ slug }: Skill, enabled: boolean, ...content: HTMLElement[]): HTMLElement {
+  return el(
+    'div',
+    { class: enabled ? 'settings-row skill-row' : 'settings-row skill-row is-off', dataset: { slug } },
+    content,
+  );
+}
+
+export function userSkillRow(
+  library: SkillsLibrary,
+  skill: Skill,
+  isChecking: boolean,
+  actions: RowActions,
+): HTMLElement {
+  const { slug, name, source, enabled } = skill;
+  const facts = el(
+    'span',
+    { class: 'skill-facts' },
+    source && sourceLink(source),
+    el('span', {}, sizeFacts(skill).join(' · ')),
+  );
+  const look = 'btn small quiet';
+  return skillRow(
+    skill,
+    enabled,
+    tile('file-text'),
+    rowText(name, descriptionLine(skill.description, 'No description yet'), facts),
+    controls(
+      enabled && projectPill(library, skill),
+      source &&
+        button(isChecking ? 'Checking…' : 'Update', () => actions.checkForUpdate(skill), {
+          look,
+          control: `update:${slug}`,
+          name: `Update ${name}`,
+          busy: isChecking,
+        }),
+      button('Edit', () => actions.edit(skill), { look, control: `edit:${slug}`, name: `Edit ${name}` }),
+      skillSwitch(skill, enabled, (wanted) => library.setEnabled(slug, wanted)),
+    ),
+  );
+}
+
+function builtinRow(library: SkillsLibrary, skill: BuiltinSkill): HTMLElement {
+  const { slug, alwaysOn } = skill;
+  const enabled = alwaysOn || library.isBuiltinEnabled(slug);
+  return skillRow(
+    skill,
+    enabled,
+    tile('box'),
+    rowText(skill.name, descriptionLine(skill.description)),
+    alwaysOn
+      ? badge('Always on', 'ok')
+      : controls(
+          enabled && projectPill(library, skill),
+          skillSwitch(skill, enabled, (wanted) => library.setBuiltinEnabled(slug, wanted)),
+        ),
+  );
+}
+
+export function builtinRows(library: SkillsLibrary): HTMLElement[] {
+  if (library.builtins.length > 0) return library.builtins.map((skill) => builtinRow(library, skill));
+  const line = rowLine('Quorvex ships a few skills for common Roblox work. They appear here once loaded.');
+  return [
+    el(
+      'div',
+      { class: 'settings-row skill-row is-off' },
+      tile('box'),
+      rowText('Loading built-in skills…', line),
+    ),
+  ];
+}

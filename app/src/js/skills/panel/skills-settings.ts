@@ -1,0 +1,226 @@
+/** The "Skills" page of the settings. It keeps only which cards are open; all else is the library's. */
+
+import { byId, el } from '../../ui/dom.ts';
+import { placeChildren } from '../../ui/keyed-elements.ts';
+import type { Skill } from '../format/skill-format.ts';
+import { messageOf } from '../format/wording.ts';
+import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
+import { describeSetAside, type SetAsideSkill } from '../library/first-meeting.ts';
+import type { SkillsLibrary } from '../library/skills-library.ts';
+import { openImportMenu } from './import-menu.ts';
+import { LinkImport } from './link-import.ts';
+import { button, controls, filePicker, type Notice, noticeBlock, rowLine, rowText, tile } from './pieces.ts';
+import { type EditSubject, SkillEditor } from './skill-editor.ts';
+import { builtinRows, userSkillRow } from './skill-rows.ts';
+import { statusRows } from './status-rows.ts';
+import { isLoading, type UpdateCheck, updateCheckCard } from './update-check.ts';
+
+const noticeRow = (block: HTMLElement) => el('div', { class: 'settings-row skill-notice-row' }, block);
+
+export class SkillsSettingsPanel {
+  private editing: SkillEditor | null = null;
+  private notice: Notice | null = null;
+  private importing = false;
+  private linkImport: LinkImport | null = null;
+  private updateCheck: UpdateCheck | null = null;
+
+  private readonly userList = byId('skills-user-container');
+  private readonly root = byId('skills-panel');
+  private readonly folderPicker = filePicker({ webkitdirectory: true }, (files) => this.importFiles(files));
+  private readonly filePicker = filePicker({ accept: '.zip,.md' }, (files) => this.importFiles(files));
+
+  constructor(
+    private readonly manager: SkillsLibrary,
+    private readonly fetchImpl: typeof fetch = fetch,
+  ) {
+    this.root.append(this.folderPicker, this.filePicker);
+    manager.onChange(() => this.render());
+  }
+
+  open(): void {
+    this.closeCards();
+    this.render();
+    void this.manager.refreshBuiltins();
+    if (this.manager.syncState !== 'syncing') void this.manager.pullFromSite();
+  }
+
+  render(): void {
+    const { manager } = this;
+    const focused = document.activeElement instanceof HTMLElement ? document.activeElement : null;
+    byId('skills-builtin-container').replaceChildren(...builtinRows(manager));
+    placeChildren(this.userList, this.userRows());
+    this.linkImport?.render();
+    byId('skills-status-container').replaceChildren(...statusRows(manager));
+    byId('skills-project-name').textContent = manager.activeProject()?.name || 'this project';
+    if (focused && !focused.isConnected) this.focusControl(focused.dataset.control);
+  }
+
+  // ---- drawing
+
+  private userRows(): HTMLElement[] {
+    const { manager, notice, editing, linkImport } = this;
+    const skills = manager.userSkills;
+    // Also for a skill that another device deleted meanwhile: what was typed can still be saved.
+    const editsAtEnd = editing && !skills.some(({ slug }) => slug === editing.original);
+    const dismiss = button('Dismiss', () => this.finish(null, 'new'), {
+      look: 'link-btn',
+      control: 'dismiss',
+    });
+    return [
+      notice && noticeRow(noticeBlock(notice, dismiss)),
+      ...manager.setAside.map((setAside) => this.setAsideRow(setAside)),
+      ...skills.flatMap((skill) => this.rowsOf(skill)),
+      editsAtEnd ? editing.element : null,
+      linkImport?.element ?? (editing ? null : this.addControls(skills.length === 0)),
+    ].filter((row) => row !== null);
+  }
+
+  private rowsOf(skill: Skill): HTMLElement[] {
+    const check = this.updateCheck?.slug === skill.slug ? this.updateCheck : null;
+    const row =
+      this.editing?.original === skill.slug
+        ? this.editing.element
+        : userSkillRow(this.manager, skill, check !== null && isLoading(check), {
+            edit: () => this.edit({ kind: 'existing', skill }),
+            checkForUpdate: () => void this.checkForUpdate(skill),
+          });
+    if (!check) return [row];
+    const close = () => this.closeUpdateCheck(skill, this.notice);
+    return [row, updateCheckCard(skill, check, { close, replace: (update) => this.replace(skill, update) })];
+  }
+
+  private setAsideRow(setAside: SetAsideSkill): HTMLElement {
+    const { skill } = setAside;
+    const forget = () => this.manager.forgetSetAside(skill.slug);
+    const review = () => this.edit({ kind: 'import', skill, notices: [], onSaved: forget });
+    const look = 'link-btn';
+    return noticeRow(
+      noticeBlock(
+        { kind: 'warn', text: describeSetAside(setAside) },
+        button('Review', review, { look, control: `review:${skill.slug}`, name: `Review ${skill.name}` }),
+        button('Discard', forget, { look, control: `discard:${skill.slug}`, name: `Discard ${skill.name}` }),
+      ),
+    );
+  }
+
+  private addControls(isFirst: boolean): HTMLElement {
+    const buttons = controls(
+      button('Import from link', () => this.openLinkImport(), { control: 'link' }),
+      button(this.importing ? 'Importing…' : 'Import', (anchor) => this.openImportMenu(anchor), {
+        control: 'import',
+        busy: this.importing,
+      }),
+      button('New skill', () => this.edit({ kind: 'new' }), {
+        look: isFirst ? 'btn primary' : 'btn',
+        control: 'new',
+      }),
+    );
+    if (!isFirst) return el('div', { class: 'settings-row skill-add' }, buttons);
+    const line = rowLine('Write one here, paste a GitHub link, or import a skill folder, .zip or SKILL.md');
+    return el(
+      'div',
+      { class: 'settings-row skill-first' },
+      tile('plus'),
+      rowText('Add your first skill', line),
+      buttons,
+    );
+  }
+
+  /** False when the page has no such control now. */
+  private focusControl(control: string | undefined): boolean {
+    const element =
+      control && this.root.querySelector<HTMLElement>(`[data-control="${CSS.escape(control)}"]`);
+    if (element) element.focus({ preventScroll: true });
+    return Boolean(element);
+  }
+
+  /** After a card has closed: says how it went, and leaves the focus near the place where it stood. */
+  private finish(notice: Notice | null, control: string): void {
+    this.notice = notice;
+    this.render();
+    if (notice) this.focusControl('dismiss');
+    else if (!this.focusControl(control)) this.focusControl('new');
+    document.activeElement?.closest('.settings-row')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  private closeCards(): void {
+    this.editing = null;
+    this.notice = null;
+    this.linkImport = null;
+    this.updateCheck = null;
+  }
+
+  // ---- the editor
+
+  private edit(subject: EditSubject): void {
+    const editor = new SkillEditor(this.manager, subject, (notice) => {
+      this.editing = null;
+      this.finish(notice ?? null, editor.original ? `edit:${editor.original}` : 'new');
+    });
+    this.editing = editor;
+    this.notice = null;
+    this.render();
+    editor.focus();
+  }
+
+  // ---- files
+
+  private openImportMenu(anchor: HTMLElement): void {
+    openImportMenu(anchor, [
+      { icon: 'folder', label: 'Skill folder…', choose: () => this.folderPicker.click() },
+      { icon: 'file-text', label: '.zip or SKILL.md file…', choose: () => this.filePicker.click() },
+    ]);
+  }
+
+  private async importFiles(files: readonly File[]): Promise<void> {
+    this.importing = true;
+    this.notice = null;
+    this.render();
+    const { skill, notices } = await this.manager
+      .importFiles(files)
+      .catch((error: unknown) => ({ skill: null, notices: [messageOf(error)] }));
+    this.importing = false;
+    const [text = 'That could not be imported.', ...details] = notices;
+    if (skill) this.edit({ kind: 'import', skill, notices });
+    else this.finish({ kind: 'error', text, details }, 'import');
+  }
+
+  // ---- GitHub
+
+  private openLinkImport(): void {
+    this.closeCards();
+    this.linkImport = new LinkImport(this.manager, this.fetchImpl, (notice) => {
+      this.linkImport = null;
+      this.finish(notice ?? null, 'link');
+    });
+    this.render();
+    this.linkImport.focus();
+  }
+
+  private async checkForUpdate(skill: Skill): Promise<void> {
+    const check: UpdateCheck = { slug: skill.slug };
+    this.closeCards();
+    this.updateCheck = check;
+    this.render();
+    try {
+      check.result = await fetchUpdateFor(skill, this.fetchImpl);
+    } catch (error) {
+      check.error = messageOf(error);
+    }
+    if (this.updateCheck !== check) return;
+    this.render();
+    this.userList.querySelector('.skill-update')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  private replace(installed: Skill, { skill, label }: SkillUpdate): void {
+    // Its switch may have been used since the check.
+    const [problem] = this.manager.upsertSkill({ ...skill, enabled: installed.enabled }, installed.slug);
+    const updated: Notice = { kind: 'ok', text: `${skill.name} was updated from ${label}.` };
+    this.closeUpdateCheck(installed, problem ? { kind: 'error', text: problem } : updated);
+  }
+
+  private closeUpdateCheck({ slug }: Skill, notice: Notice | null): void {
+    this.updateCheck = null;
+    this.finish(notice, `update:${slug}`);
+  }
+}
