@@ -7,7 +7,6 @@ export const SAMPLE_REPO = 'github.com/quorvex-samples/skills';
 export async function openSkills(run: AppRun): Promise<void> {
   await run.click('#btn-settings');
   await run.click('[data-settings-section="skills"]');
-  // Until the site has answered, rows are drawn anew.
   await run.page.waitForFunction(
     'document.querySelector("[data-slug=roblox-vfx]") && app.skillsManager.syncState !== "syncing"',
   );

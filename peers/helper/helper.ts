@@ -166,6 +166,7 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
     'POST /storage/v1/sweep': async () => json(await store.sweep()),
     'POST /storage/v1/list-backups': async (request) => json(await store.listBackups(request.json)),
     ...setupRoutes({
+      isOlder: () => switches().older === true,
       userData,
       siteUrl: edgeUrl.replace(/\/edge$/, ''),
       pause: (steps = 1) => delay(steps * (switches().pace ?? SETUP_STEP_MS)),

@@ -10,6 +10,8 @@ export interface SetupOptions {
   /** The one site that is asked for a sign-in, whatever a request says. */
   siteUrl: string;
   pause: (steps?: number) => Promise<void>;
+  /** An older helper lacks the route by which the page tells whether it takes MCP servers. */
+  isOlder: () => boolean;
 }
 
 const INSTALL_BYTES = 48_000_000;
@@ -60,7 +62,7 @@ function inBackground(work: Promise<unknown>): void {
   work.catch(() => {});
 }
 
-export function setupRoutes({ userData, siteUrl, pause }: SetupOptions): Routes {
+export function setupRoutes({ userData, siteUrl, pause, isOlder }: SetupOptions): Routes {
   /** The sign-in that runs; a restart takes its place. */
   let codexLogin: Promise<void> | null = null;
   let preparing = false;
@@ -196,14 +198,16 @@ export function setupRoutes({ userData, siteUrl, pause }: SetupOptions): Routes 
     },
 
     'GET /setup/obsidian/vaults': () =>
-      json({
-        success: true,
-        installed: true,
-        vaults: [
-          { name: 'Game design', path: join(userData, 'vaults', 'Game design'), exists: true },
-          { name: 'Old notes', path: join(userData, 'vaults', 'Old notes'), exists: false },
-        ],
-      }),
+      isOlder()
+        ? failure(404, 'Not Found')
+        : json({
+            success: true,
+            installed: true,
+            vaults: [
+              { name: 'Game design', path: join(userData, 'vaults', 'Game design'), exists: true },
+              { name: 'Old notes', path: join(userData, 'vaults', 'Old notes'), exists: false },
+            ],
+          }),
     'POST /setup/mcp/test': (request) => {
       const server = asRecord(asRecord(request.json).server);
       if (!asText(server.name))

@@ -7,12 +7,13 @@ import { describeLink, linkFromSource } from '../import/github-link.ts';
 import type { BuiltinSkill } from '../library/builtins.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
 import { badge, button, controls, descriptionLine, rowLine, rowText, sizeFacts, tile } from './pieces.ts';
+import type { Row } from './row-list.ts';
 
 const SHORT_COMMIT_LENGTH = 7;
 
 export interface RowActions {
-  edit(skill: Skill): void;
-  checkForUpdate(skill: Skill): void;
+  edit(): void;
+  checkForUpdate(): void;
 }
 
 function projectPill(library: SkillsLibrary, { slug }: Skill): HTMLElement | null {
@@ -66,7 +67,7 @@ function skillRow({ slug }: Skill, enabled: boolean, ...content: HTMLElement[]):
   );
 }
 
-export function userSkillRow(
+function drawUserSkill(
   library: SkillsLibrary,
   skill: Skill,
   isChecking: boolean,
@@ -88,19 +89,19 @@ export function userSkillRow(
     controls(
       enabled && projectPill(library, skill),
       source &&
-        button(isChecking ? 'Checking…' : 'Update', () => actions.checkForUpdate(skill), {
+        button(isChecking ? 'Checking…' : 'Update', actions.checkForUpdate, {
           look,
           control: `update:${slug}`,
           name: `Update ${name}`,
           busy: isChecking,
         }),
-      button('Edit', () => actions.edit(skill), { look, control: `edit:${slug}`, name: `Edit ${name}` }),
+      button('Edit', actions.edit, { look, control: `edit:${slug}`, name: `Edit ${name}` }),
       skillSwitch(skill, enabled, (wanted) => library.setEnabled(slug, wanted)),
     ),
   );
 }
 
-function builtinRow(library: SkillsLibrary, skill: BuiltinSkill): HTMLElement {
+function drawBuiltin(library: SkillsLibrary, skill: BuiltinSkill): HTMLElement {
   const { slug, alwaysOn } = skill;
   const enabled = alwaysOn || library.isBuiltinEnabled(slug);
   return skillRow(
@@ -117,15 +118,34 @@ function builtinRow(library: SkillsLibrary, skill: BuiltinSkill): HTMLElement {
   );
 }
 
-export function builtinRows(library: SkillsLibrary): HTMLElement[] {
-  if (library.builtins.length > 0) return library.builtins.map((skill) => builtinRow(library, skill));
+function drawLoading(): HTMLElement {
   const line = rowLine('Quorvex ships a few skills for common Roblox work. They appear here once loaded.');
-  return [
-    el(
-      'div',
-      { class: 'settings-row skill-row is-off' },
-      tile('box'),
-      rowText('Loading built-in skills…', line),
-    ),
-  ];
+  return el(
+    'div',
+    { class: 'settings-row skill-row is-off' },
+    tile('box'),
+    rowText('Loading built-in skills…', line),
+  );
+}
+
+function rowOf(library: SkillsLibrary, skill: Skill, state: boolean, draw: Row['draw']): Row {
+  const project = library.activeProject();
+  const pill = project && [project.id, project.name, library.isDisabledForProject(skill.slug, project.id)];
+  return { key: `skill:${skill.slug}`, shows: [skill, state, pill], draw };
+}
+
+export function userSkillRow(
+  library: SkillsLibrary,
+  skill: Skill,
+  isChecking: boolean,
+  actions: RowActions,
+): Row {
+  return rowOf(library, skill, isChecking, () => drawUserSkill(library, skill, isChecking, actions));
+}
+
+export function builtinRows(library: SkillsLibrary): Row[] {
+  if (library.builtins.length === 0) return [{ key: 'loading', shows: null, draw: drawLoading }];
+  return library.builtins.map((skill) =>
+    rowOf(library, skill, library.isBuiltinEnabled(skill.slug), () => drawBuiltin(library, skill)),
+  );
 }

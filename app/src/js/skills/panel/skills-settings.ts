@@ -1,7 +1,6 @@
 /** The "Skills" page of the settings. It keeps only which cards are open; all else is the library's. */
 
 import { byId, el } from '../../ui/dom.ts';
-import { placeChildren } from '../../ui/keyed-elements.ts';
 import type { Skill } from '../format/skill-format.ts';
 import { messageOf } from '../format/wording.ts';
 import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
@@ -10,6 +9,7 @@ import type { SkillsLibrary } from '../library/skills-library.ts';
 import { openImportMenu } from './import-menu.ts';
 import { LinkImport } from './link-import.ts';
 import { button, controls, filePicker, type Notice, noticeBlock, rowLine, rowText, tile } from './pieces.ts';
+import { type Row, RowList } from './row-list.ts';
 import { type EditSubject, SkillEditor } from './skill-editor.ts';
 import { builtinRows, userSkillRow } from './skill-rows.ts';
 import { statusRows } from './status-rows.ts';
@@ -24,7 +24,8 @@ export class SkillsSettingsPanel {
   private linkImport: LinkImport | null = null;
   private updateCheck: UpdateCheck | null = null;
 
-  private readonly userList = byId('skills-user-container');
+  private readonly userList = new RowList(byId('skills-user-container'));
+  private readonly builtinList = new RowList(byId('skills-builtin-container'));
   private readonly root = byId('skills-panel');
   private readonly folderPicker = filePicker({ webkitdirectory: true }, (files) => this.importFiles(files));
   private readonly filePicker = filePicker({ accept: '.zip,.md' }, (files) => this.importFiles(files));
@@ -47,8 +48,8 @@ export class SkillsSettingsPanel {
   render(): void {
     const { manager } = this;
     const focused = document.activeElement instanceof HTMLElement ? document.activeElement : null;
-    byId('skills-builtin-container').replaceChildren(...builtinRows(manager));
-    placeChildren(this.userList, this.userRows());
+    this.builtinList.show(builtinRows(manager));
+    this.userList.show(this.userRows());
     this.linkImport?.render();
     byId('skills-status-container').replaceChildren(...statusRows(manager));
     byId('skills-project-name').textContent = manager.activeProject()?.name || 'this project';
@@ -57,25 +58,31 @@ export class SkillsSettingsPanel {
 
   // ---- drawing
 
-  private userRows(): HTMLElement[] {
+  private userRows(): (Row | HTMLElement)[] {
     const { manager, notice, editing, linkImport } = this;
     const skills = manager.userSkills;
+    const isFirst = skills.length === 0;
     // Also for a skill that another device deleted meanwhile: what was typed can still be saved.
     const editsAtEnd = editing && !skills.some(({ slug }) => slug === editing.original);
-    const dismiss = button('Dismiss', () => this.finish(null, 'new'), {
-      look: 'link-btn',
-      control: 'dismiss',
-    });
+    const addControls = {
+      key: 'add',
+      shows: [isFirst, this.importing],
+      draw: () => this.addControls(isFirst),
+    };
     return [
-      notice && noticeRow(noticeBlock(notice, dismiss)),
-      ...manager.setAside.map((setAside) => this.setAsideRow(setAside)),
+      notice && { key: 'notice', shows: notice, draw: () => this.dismissibleRow(notice) },
+      ...manager.setAside.map((shows) => ({
+        key: `aside:${shows.skill.slug}`,
+        shows,
+        draw: () => this.setAsideRow(shows),
+      })),
       ...skills.flatMap((skill) => this.rowsOf(skill)),
       editsAtEnd ? editing.element : null,
-      linkImport?.element ?? (editing ? null : this.addControls(skills.length === 0)),
+      linkImport?.element ?? (editing ? null : addControls),
     ].filter((row) => row !== null);
   }
 
-  private rowsOf(skill: Skill): HTMLElement[] {
+  private rowsOf(skill: Skill): (Row | HTMLElement)[] {
     const check = this.updateCheck?.slug === skill.slug ? this.updateCheck : null;
     const row =
       this.editing?.original === skill.slug
@@ -85,8 +92,22 @@ export class SkillsSettingsPanel {
             checkForUpdate: () => void this.checkForUpdate(skill),
           });
     if (!check) return [row];
-    const close = () => this.closeUpdateCheck(skill, this.notice);
-    return [row, updateCheckCard(skill, check, { close, replace: (update) => this.replace(skill, update) })];
+    const draw = () =>
+      updateCheckCard(skill, check, {
+        close: () => this.closeUpdateCheck(skill, null),
+        replace: (update) => this.replace(skill, update),
+      });
+    return [row, { key: 'update', shows: [skill, check], draw }];
+  }
+
+  private dismissibleRow(notice: Notice): HTMLElement {
+    const dismiss = () => {
+      this.notice = null;
+      this.render();
+    };
+    return noticeRow(
+      noticeBlock(notice, button('Dismiss', dismiss, { look: 'link-btn', control: 'dismiss' })),
+    );
   }
 
   private setAsideRow(setAside: SetAsideSkill): HTMLElement {
@@ -209,7 +230,7 @@ export class SkillsSettingsPanel {
     }
     if (this.updateCheck !== check) return;
     this.render();
-    this.userList.querySelector('.skill-update')?.scrollIntoView({ block: 'nearest' });
+    this.root.querySelector('.skill-update')?.scrollIntoView({ block: 'nearest' });
   }
 
   private replace(installed: Skill, { skill, label }: SkillUpdate): void {

@@ -1,0 +1,160 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { byId } from '../../ui/dom.ts';
+import { skillsStorageKey } from '../library/mirror.ts';
+import '../skills-bundle.ts';
+import { slugsOf, testSkill } from '../testing/sample-skills.ts';
+import { createTestGitHub } from '../testing/test-github.ts';
+import { createTestLibrary } from '../testing/test-library.ts';
+import { SkillsSettingsPanel } from './skills-settings.ts';
+
+beforeEach(() => {
+  localStorage.clear();
+  // A write that is still to come would draw into the next test's page.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  document.body.innerHTML = `<div id="skills-panel"><b id="skills-project-name"></b>${[
+    'user',
+    'builtin',
+    'status',
+  ]
+    .map((name) => `<div id="skills-${name}-container"></div>`)
+    .join('')}</div>`;
+});
+
+afterEach(() => void vi.useRealTimers());
+
+async function openPanel(fetchImpl?: typeof fetch) {
+  const library = createTestLibrary();
+  new SkillsSettingsPanel(library.manager, fetchImpl).open();
+  await vi.waitFor(() => expect(library.manager.syncState).toBe('synced'));
+  return library;
+}
+
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const shown = () => byId('skills-user-container').textContent;
+const untilShown = (text: string) => vi.waitFor(() => expect(shown()).toContain(text));
+
+function choose(selector: string, files: Record<string, string>): void {
+  const picker = document.querySelector<HTMLInputElement>(selector);
+  if (!picker) throw new Error(`No ${selector}`);
+  const transfer = new DataTransfer();
+  for (const [name, text] of Object.entries(files)) transfer.items.add(new File([text], name));
+  picker.files = transfer.files;
+  picker.dispatchEvent(new Event('change'));
+}
+
+async function preview(link: string): Promise<void> {
+  await press('Import from link');
+  await userEvent.keyboard(`${link}{Enter}`);
+}
+
+test('typing goes on through a sync, even one that deletes the skill', async () => {
+  const { manager, site } = await openPanel();
+  manager.upsertSkill(testSkill('<i>a</i>', '---\nlicense: MIT\n---\nBody'));
+  await manager.pushToSite();
+  await press('Edit <i>a</i>');
+  await userEvent.keyboard('{End} on');
+  site.docs.set('test-key', { updated_at: '2999', skills: [testSkill('b')] });
+  await manager.pullFromSite();
+  await userEvent.keyboard('e');
+  await press('Save');
+  expect(slugsOf(manager.userSkills)).toEqual(['b', 'i-a-i-one']);
+  expect(manager.userSkills[1]?.files['SKILL.md']).toContain('license: MIT');
+  expect(shown()).toContain('<i>a</i> one');
+});
+
+test('a sync leaves the rows standing, and a switch keeps the focus and its project choice', async () => {
+  const { manager } = await openPanel();
+  manager.upsertSkill(testSkill('a'));
+  await press('This project');
+  const row = document.querySelector('[data-slug="a"]');
+  await manager.pushToSite();
+  expect(row?.isConnected).toBe(true);
+  await page.getByRole('checkbox', { name: 'a skill' }).click();
+  expect(shown()).not.toContain('Off here');
+  await userEvent.keyboard(' ');
+  expect(shown()).toContain('Off here');
+});
+
+test('reference files that saving drops are named', async () => {
+  const { manager } = await openPanel();
+  manager.upsertSkill(testSkill('a', 'Body', { files: { 'notes.md': 'old' } }));
+  await press('Edit a');
+  choose('.skill-editor [type=file]', {
+    'Notes.md': 'new',
+    'my file.md': '',
+    'a.txt': '',
+    'z.md': 'x'.repeat(70_000),
+  });
+  await untilShown('z.md');
+  await press('Save');
+  expect(shown()).toContain('2 reference files were left out: my file.md, z.md.');
+  expect(Object.entries(manager.userSkills[0]?.files ?? {}).slice(1)).toEqual([
+    ['references/Notes.md', 'new'],
+  ]);
+});
+
+test('an import saves nothing by itself, and never over a skill of the same name', async () => {
+  const { manager } = await openPanel();
+  manager.upsertSkill(testSkill('a'));
+  choose('[accept=".zip,.md"]', { 'a.zip': 'text' });
+  await untilShown("That file isn't a zip archive.");
+  choose('[accept=".zip,.md"]', { 'SKILL.md': '---\nname: a\n---\nOther' });
+  await untilShown('Check the imported skill');
+  await press('Import');
+  expect(shown()).toContain('You already have a skill called "a". Pick another name.');
+  await page.getByLabelText('Name').fill('b');
+  await press('Import');
+  expect(shown()).toContain('"b" was imported.');
+  expect(manager.userSkills).toMatchObject([testSkill('a'), { slug: 'b' }]);
+});
+
+test('a skill that was set aside stays until it is saved or discarded', async () => {
+  const set_aside = ['a', 'b'].map((name) => ({ reason: 'full', skill: testSkill(name) }));
+  localStorage.setItem(skillsStorageKey('test-key'), JSON.stringify({ set_aside }));
+  const { manager } = await openPanel();
+  await press('Review a');
+  await press('Cancel');
+  await press('Discard b');
+  await press('Review a');
+  await press('Import');
+  expect([slugsOf(manager.userSkills), manager.setAside]).toEqual([['a'], []]);
+});
+
+test('a link installs what is ticked, names what fails, and updates only when told to', async () => {
+  const github = createTestGitHub({
+    'a/SKILL.md': 'One',
+    'a/run.py': '',
+    'b/SKILL.md': 'Two',
+    'c/SKILL.md': '# Bare',
+  });
+  const { manager } = await openPanel(github.fetchImpl);
+  manager.upsertSkill(testSkill('a'));
+  await preview('github.com/o/r');
+  await untilShown('1 non-Markdown skipped · replaces your copy');
+  await page.getByRole('checkbox', { name: 'Install b' }).click();
+  await press('Install 2 skills');
+  expect(shown()).toContain('Installed a from github.com/o/r.');
+  expect(shown()).toContain('c: Add a one-line description so the AI knows when to use it.');
+
+  github.files['a/SKILL.md'] = 'Newer';
+  await press('Update a');
+  await untilShown('description changed; 1 file changed (SKILL.md).');
+  expect(manager.userSkills).toMatchObject([{ description: 'One' }]);
+  await page.getByRole('checkbox', { name: 'a skill' }).click();
+  await press('Replace with the new version');
+  expect(manager.userSkills).toMatchObject([{ description: 'Newer', enabled: false }]);
+});
+
+test('the answer to a closed card leaves nothing behind', async () => {
+  const answers: ((response: Response) => void)[] = [];
+  await openPanel(() => new Promise((resolve) => answers.push(resolve)));
+  await preview('github.com/o/r');
+  await press('Cancel');
+  await preview('example.com');
+  answers[0]?.(new Response('', { status: 404 }));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(document.querySelector('[role=alert]')?.textContent).toBe(
+    'Paste a GitHub link: a repo, a folder, a SKILL.md file, or a gist.',
+  );
+});

@@ -1,0 +1,284 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { canonicalSkillsJson } from './delivery/skill-payloads.ts';
+import { accountIdForApiKey, loadMirror, skillsStorageKey } from './library/mirror.ts';
+import { slugsOf, testSkill } from './testing/sample-skills.ts';
+import { createTestLibrary, TestSite } from './testing/test-library.ts';
+
+const KEY = 'test-key';
+const EARLIER = '2020-01-01T00:00:00.000Z';
+const LATER = '2999-01-01T00:00:00.000Z';
+const PACKAGE = {
+  '.claude/skills/roblox-vfx/SKILL.md': 'Sparks',
+  '.claude/skills/Roblox UI/SKILL.md': '---\nname: ui\n---\nFrames',
+  '.claude/skills/no-main/notes.md': '',
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  document.getElementById('toasts')?.remove();
+});
+
+type Library = ReturnType<typeof createTestLibrary>;
+
+async function untilSynced({ manager }: Library): Promise<void> {
+  await vi.advanceTimersByTimeAsync(800);
+  await vi.waitFor(() => expect(manager.syncState).toBe('synced'));
+}
+
+/** A library that has met the site's copy. */
+async function syncedLibrary(...names: string[]): Promise<Library> {
+  const library = createTestLibrary();
+  library.site.docs.set(KEY, { updated_at: EARLIER, skills: names.map((name) => testSkill(name)) });
+  await library.manager.pullFromSite();
+  library.site.requests.length = 0;
+  return library;
+}
+
+test('an account is named by a hash of its key', () => {
+  expect([' abc ', ''].map(accountIdForApiKey)).toEqual(['1a47e90bacf442a4', 'anon']);
+});
+
+describe('changes', () => {
+  test('a renamed skill keeps its place, its switch and the projects that do without it', async () => {
+    const { manager } = await syncedLibrary('a', 'b');
+    manager.setEnabled('a', false);
+    manager.setDisabledForProject('p', 'a', true);
+    const { description, files } = testSkill('c');
+    expect(manager.upsertSkill({ name: 'b', description, files }, 'a')).toEqual([
+      'You already have a skill called "b". Pick another name.',
+    ]);
+    expect(manager.upsertSkill({ name: 'c', description, files }, 'a')).toEqual([]);
+    expect(loadMirror(KEY).doc).toMatchObject({
+      skills: [{ slug: 'c', enabled: false }, { slug: 'b' }],
+      project_disabled: { p: ['c'] },
+    });
+    manager.removeSkill('c');
+    expect(loadMirror(KEY).doc.project_disabled).toEqual({});
+  });
+
+  test('a skill under the slug of a built-in that is gone outlasts the page', () => {
+    const { manager } = createTestLibrary();
+    manager.setBuiltinEnabled('gone', false);
+    manager.upsertSkill(testSkill('gone'));
+    expect(slugsOf(createTestLibrary().manager.userSkills)).toEqual(['gone']);
+  });
+});
+
+describe('sync', () => {
+  test('a burst of changes is one write, and a source that the site drops stays', async () => {
+    const library = await syncedLibrary('a');
+    const source = {
+      type: 'github',
+      url: 'https://github.com/o/r',
+      ref: 'HEAD',
+      path: '',
+      commit_sha: '',
+    } as const;
+    library.manager.upsertSkill(testSkill('b', 'Body', { source }));
+    await vi.advanceTimersByTimeAsync(799);
+    library.manager.removeSkill('a');
+    await untilSynced(library);
+    expect(library.site.requests).toEqual(['PUT /api/skills']);
+    expect(library.manager.userSkills).toMatchObject([{ slug: 'b', source }]);
+  });
+
+  test.each(['pullFromSite', 'pushToSite'] as const)(
+    '%s: the newer document wins whole',
+    async (exchange) => {
+      const { manager, site } = await syncedLibrary('a');
+      manager.upsertSkill(testSkill('mine'));
+      site.docs.set(KEY, { updated_at: LATER, skills: [testSkill('theirs')] });
+      await manager[exchange]();
+      expect(slugsOf(manager.userSkills)).toEqual(['theirs']);
+
+      // This computer's clock is behind the other's.
+      manager.upsertSkill(testSkill('next'));
+      await manager[exchange]();
+      expect(slugsOf(manager.userSkills)).toEqual(['theirs', 'next']);
+    },
+  );
+
+  test('a change made while a write is out is not undone by its echo', async () => {
+    const library = await syncedLibrary('a');
+    const { manager, site } = library;
+    const release = site.hold();
+    const writing = manager.pushToSite();
+    manager.upsertSkill(testSkill('b'));
+    release();
+    await writing;
+    expect([manager.syncState, slugsOf(manager.userSkills)]).toEqual(['syncing', ['a', 'b']]);
+    await untilSynced(library);
+    expect(site.docs.get(KEY)?.skills).toHaveLength(2);
+  });
+
+  test('after a change of key nothing crosses over, and the unwritten change waits for its own key', async () => {
+    const { manager, site, hub } = await syncedLibrary('a');
+    const release = site.hold();
+    const pulling = manager.pullFromSite();
+    manager.upsertSkill(testSkill('b'));
+    hub.apiKey = 'other-key';
+    manager.handleApiKeyChange();
+    release();
+    expect(await pulling).toBe(false);
+    await vi.advanceTimersByTimeAsync(800);
+    expect([manager.syncState, manager.userSkills, site.requests]).toEqual(['idle', [], ['GET /api/skills']]);
+
+    hub.apiKey = KEY;
+    await manager.pullFromSite();
+    expect(site.docs.get(KEY)?.skills).toMatchObject([{ slug: 'a' }, { slug: 'b' }]);
+  });
+
+  test('without a key, or with too large a document, nothing is sent', async () => {
+    const { manager, site, hub } = await syncedLibrary();
+    for (const name of 'abcde') manager.upsertSkill(testSkill(name, '"'.repeat(30_000)));
+    await manager.pushToSite();
+    expect(manager.syncError).toBe('Your skills are over 256 KB; delete one to sync again.');
+    hub.apiKey = '';
+    await manager.pullFromSite();
+    expect([manager.syncState, site.requests]).toEqual(['offline', []]);
+  });
+});
+
+describe('a device whose first pull failed', () => {
+  /** Makes these skills while the site is down, and then starts again. */
+  async function meetLater(siteNames: string[], ...made: ReturnType<typeof testSkill>[]): Promise<Library> {
+    const site = new TestSite();
+    site.docs.set(KEY, { updated_at: EARLIER, skills: siteNames.map((name) => testSkill(name)) });
+    site.isDown = true;
+    const { manager } = createTestLibrary(site);
+    await manager.pullFromSite();
+    for (const skill of made) manager.upsertSkill(skill);
+    vi.clearAllTimers();
+    await manager.pushToSite();
+    expect(manager.syncError).toBe('HTTP 503');
+    site.isDown = false;
+    const library = createTestLibrary(site);
+    await library.manager.pushToSite();
+    return library;
+  }
+
+  test("adds its skills to the account's library, and sets a namesake aside", async () => {
+    const { site } = await meetLater(['a', 'b'], testSkill('a'), testSkill('b', 'Mine'), testSkill('c'));
+    expect(site.docs.get(KEY)?.skills).toMatchObject([testSkill('a'), testSkill('b'), testSkill('c')]);
+    expect(loadMirror(KEY).setAside).toMatchObject([{ reason: 'clash', skill: testSkill('b', 'Mine') }]);
+    expect(document.getElementById('toasts')?.textContent).toContain('1 skill was not added to your account');
+  });
+
+  test('keeps what a full library has no room for', async () => {
+    const { manager } = await meetLater([...'abcdefghijklmnopqrs'], testSkill('y'), testSkill('z'));
+    expect(slugsOf(manager.userSkills).at(-1)).toBe('y');
+    expect(manager.setAside).toMatchObject([{ reason: 'full', skill: { slug: 'z' } }]);
+  });
+
+  test('a mirror of an earlier version has met the site: what was deleted elsewhere stays deleted', async () => {
+    localStorage.setItem(
+      skillsStorageKey(KEY),
+      JSON.stringify({ updated_at: EARLIER, skills: [testSkill('old')] }),
+    );
+    const { manager, site } = createTestLibrary();
+    site.docs.set(KEY, { updated_at: LATER, skills: [] });
+    await manager.pullFromSite();
+    expect(manager.userSkills).toEqual([]);
+  });
+});
+
+test('the built-in skills are fetched every six hours, and known meanwhile', async () => {
+  const { manager, site } = createTestLibrary();
+  site.packageFiles = PACKAGE;
+  await manager.refreshBuiltins();
+  expect(manager.builtins).toMatchObject([
+    { slug: 'roblox-ui', alwaysOn: false },
+    { name: 'Roblox VFX', alwaysOn: true },
+  ]);
+  vi.advanceTimersByTime(5 * 3_600_000);
+  await manager.refreshBuiltins();
+  expect(site.requests).toHaveLength(1);
+  vi.advanceTimersByTime(3_600_000);
+  site.isDown = true;
+  expect(await createTestLibrary(site).manager.refreshBuiltins()).toEqual(manager.builtins);
+  expect(site.requests).toHaveLength(2);
+});
+
+describe('delivery', () => {
+  async function connectedLibrary(): Promise<Library> {
+    const library = await syncedLibrary('z', 'a');
+    const { hub, manager, site } = library;
+    hub.projects = [
+      ...hub.projects,
+      ...['same', 'other'].flatMap((id) => hub.projects.map((first) => ({ ...first, id, chats: [] }))),
+    ];
+    site.packageFiles = PACKAGE;
+    await manager.refreshBuiltins();
+    manager.start();
+    await untilSynced(library);
+    await manager.onHelperConnected();
+    return library;
+  }
+
+  const pushed = ({ hub }: Library) =>
+    hub.frames.flatMap((frame) => (frame.type === 'set_skills' ? [slugsOf(frame.skills).join()] : []));
+
+  test('a list goes out once for each connection, and again when a closed socket refused it', async () => {
+    const library = await connectedLibrary();
+    const { hub, manager } = library;
+    manager.setDisabledForProject('other', 'a', true);
+    hub.activeProjectId = 'same';
+    hub.activeProjectId = 'other';
+    await manager.onHelperConnected();
+    Object.assign(hub.wsManager, { state: 'closed' });
+    manager.setEnabled('z', false);
+    Object.assign(hub.wsManager, { state: 'open' });
+    manager.setEnabled('z', false);
+    expect(pushed(library)).toEqual(['a,roblox-ui,z', 'roblox-ui,z', 'roblox-ui,z', 'roblox-ui']);
+  });
+
+  test('the features of a socket that has gone count for nothing', async () => {
+    const { hub, manager } = createTestLibrary();
+    const asking = manager.onHelperConnected();
+    Object.assign(hub.wsManager, { ws: {} });
+    await asking;
+    expect([manager.helperHasSkills(), hub.frames]).toEqual([false, []]);
+  });
+
+  test("a project with a key of its own gets that account's skills, with their fingerprint", async () => {
+    const { hub, manager } = await connectedLibrary();
+    const theirs = testSkill('theirs');
+    localStorage.setItem(
+      skillsStorageKey('own-key'),
+      JSON.stringify({ skills: [theirs, { slug: 'roblox-ui', builtin: true, enabled: false }] }),
+    );
+    Object.assign(hub.projects.at(-1) ?? {}, { apiKey: 'own-key' });
+    expect(manager.promptFieldsForProject('other')).toEqual({ skills: [theirs], skills_fingerprint: '' });
+    expect(canonicalSkillsJson([theirs])).toBe(
+      '[{"slug":"theirs","name":"theirs","description":"About theirs","builtin":false,"files":{"SKILL.md":"---\\nname: theirs\\ndescription: About theirs\\n---\\nDo it so.\\n"}}]',
+    );
+    await vi.waitFor(() =>
+      expect(manager.promptFieldsForProject('other')?.skills_fingerprint).toBe(
+        'ef10d823db5e01c78681926525ae91b36d73e06550fdac3ad1a4d0758a7af7e2',
+      ),
+    );
+
+    hub.activeProjectId = 'other';
+    expect(slugsOf(manager.promptFieldsForProject('default')?.skills)).toEqual(['a', 'roblox-ui', 'z']);
+  });
+
+  test('an older helper gets whole skills as text while they fit, and no built-in unasked', async () => {
+    const library = await connectedLibrary();
+    const { manager, helper, hub } = library;
+    helper.features = [];
+    await manager.onHelperConnected();
+    hub.frames.length = 0;
+    manager.upsertSkill(testSkill('z', 'z'.repeat(8000)));
+    manager.upsertSkill(testSkill('a', 'a'.repeat(6000)));
+    manager.upsertSkill(testSkill('m'));
+    const inline = manager.inlinePromptFor('default');
+    expect(inline).toMatchObject({ included: ['z', 'm'], dropped: ['a'] });
+    expect(inline?.text.indexOf('\n### z\nUse when: About z\n\nzzz')).toBe(138);
+    expect([manager.promptFieldsForProject('default'), hub.frames]).toEqual([null, []]);
+  });
+});

@@ -1,0 +1,3 @@
+import { benchInPage } from '../bench-kit.mjs';
+
+export const bench = () => benchInPage('app/src/js/skills/testing/skills-bench.ts', 'benchSkills');

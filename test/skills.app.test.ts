@@ -1,0 +1,99 @@
+/** The way of a skill through the whole application: from the settings page to the helper, and to another computer. */
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type AppRun, startRun } from './app-kit.ts';
+import { chooseSkillFile, openSkills, previewLink, SAMPLE_REPO } from './skills-steps.ts';
+
+const OWN_SLUGS = ['naming', 'lantern-rules', 'doors', 'obby-pacing', 'tycoon-balance'];
+
+let run: AppRun;
+
+beforeAll(async () => {
+  run = await startRun();
+});
+
+afterAll(() => run?.close());
+
+interface SentFrame {
+  type?: string;
+  prompt?: string;
+  custom_prompt?: string;
+  skills?: { slug: string }[];
+  skills_fingerprint?: string;
+}
+
+/** What goes over the socket from now on. */
+async function watchFrames(): Promise<SentFrame[]> {
+  const frames: SentFrame[] = [];
+  const session = await run.page.createCDPSession();
+  session.on('Network.webSocketFrameSent', ({ response }) => frames.push(JSON.parse(response.payloadData)));
+  await session.send('Network.enable');
+  return frames;
+}
+
+async function takeTurn(frames: SentFrame[]): Promise<SentFrame | undefined> {
+  await run.click('#btn-cancel-settings');
+  await run.ask('hello');
+  await expect.poll(() => frames.some(({ prompt }) => prompt === 'hello')).toBe(true);
+  return frames.find(({ prompt }) => prompt === 'hello');
+}
+
+const confirmCard = () => run.click('.skill-card .btn.primary:enabled');
+
+test('skills that are written, imported and installed go out with the next turn', async () => {
+  const frames = await watchFrames();
+  expect(await run.page.evaluate('typeof quorvexSkills')).toBe('undefined');
+  await openSkills(run);
+  await run.click('[data-control="new"]');
+  await run.page.keyboard.type('Naming');
+  await run.page.type('#skill-description-input', 'For every new script.');
+  await run.page.type('#skill-body-input', 'Remotes end in Event.');
+  await confirmCard();
+
+  await run.click('[data-control="import"]');
+  await run.page.keyboard.press('Escape');
+  await chooseSkillFile(run, resolve('test/fixtures/skill-archives/git-archive.zip'));
+  await confirmCard();
+
+  const folder = join(run.userData, 'doors');
+  await mkdir(folder);
+  await writeFile(join(folder, 'SKILL.md'), 'Doors open inwards.');
+  await chooseSkillFile(run, folder, 'folder');
+  await confirmCard();
+
+  await previewLink(run, SAMPLE_REPO);
+  await confirmCard();
+  await run.waitForText('Installed 2 skills', '#skills-user-container');
+
+  const turn = await takeTurn(frames);
+  expect(turn?.skills?.map(({ slug }) => slug)).toEqual([...OWN_SLUGS, 'roblox-data', 'roblox-ui'].sort());
+  expect(turn?.skills_fingerprint).toMatch(/^[0-9a-f]{64}$/);
+  expect(frames.findLast(({ type }) => type === 'set_skills')?.skills).toEqual(turn?.skills);
+});
+
+test('a computer that has none gets them from the site, and its older helper gets them as text', async () => {
+  await run.page.evaluate('app.skillsManager.pushToSite()');
+  await run.page.evaluate(
+    'Object.keys(localStorage).filter((key) => key.startsWith("quorvex_skills")).forEach((key) => delete localStorage[key])',
+  );
+  await run.setSwitches({ older: true });
+  await run.reload();
+  const frames = await watchFrames();
+  await openSkills(run);
+  await run.waitForText('Older Quorvex version', '#skills-status-container');
+
+  // A row that is drawn anew during a search is filtered like the others.
+  await run.page.type('#settings-search-input', 'lantern');
+  await run.page.evaluate('app.skillsManager.setEnabled("doors", false)');
+  expect(await run.page.$eval('[data-slug="doors"]', (row) => row.checkVisibility())).toBe(false);
+
+  const turn = await takeTurn(frames);
+  expect(turn?.skills).toBeUndefined();
+  expect(turn?.custom_prompt?.match(/(?<=^### ).*/gm)).toEqual([
+    'Naming',
+    'Lantern rules',
+    'obby-pacing',
+    'tycoon-balance',
+  ]);
+});
