@@ -48,9 +48,9 @@ const oddPictures: TurnStep[] = [
   say('The files are gone.'),
 ];
 
-async function finishTurn(run: AppRun, prompt: string): Promise<void> {
+async function finishTurn(run: AppRun, prompt: string, card: string): Promise<void> {
   await run.ask(prompt);
-  await run.waitForTurn('running');
+  await run.page.waitForSelector(card);
   await run.waitForTurn('over');
 }
 
@@ -68,6 +68,7 @@ async function bringIntoView(run: AppRun, selector: string): Promise<void> {
 export const look: FeatureLook = {
   start: {
     switches: {
+      pace: 300,
       turns: [
         { prompt: 'odd run', steps: oddPlaytest },
         { prompt: 'odd pictures', steps: oddPictures },
@@ -81,7 +82,7 @@ export const look: FeatureLook = {
       await bringIntoView(run, '.playtest-panel');
     },
     async 'playtest-done'(run) {
-      await finishTurn(run, 'Playtest the course');
+      await finishTurn(run, 'Playtest the course', '.playtest-panel');
       await run.click('.turn-work-header');
       await run.click('.playtest-script:last-child .playtest-script-head');
       await bringIntoView(run, '.playtest-panel');
@@ -93,23 +94,23 @@ export const look: FeatureLook = {
       await bringIntoView(run, '.playtest-panel');
     },
     async gallery(run) {
-      await finishTurn(run, 'Render icons');
+      await finishTurn(run, 'Render icons', '.render-gallery');
       await bringIntoView(run, '.render-gallery');
     },
     async 'gallery-odd'(run) {
-      await finishTurn(run, 'odd pictures');
+      await finishTurn(run, 'odd pictures', '.render-gallery');
       await run.click('[aria-label="Open render folder"]');
       await run.page.waitForSelector('.render-folder-toast.visible');
     },
     async 'effect-sheet'(run) {
-      await finishTurn(run, 'Make a burst effect');
+      await finishTurn(run, 'Make a burst effect', '.vfx-sheet');
       await bringIntoView(run, '.vfx-sheet');
     },
     async 'settings-renders'(run) {
       await run.click('#btn-settings');
       await run.click('[data-settings-section="renders"]');
-      await run.click('#render-style-preset-trigger');
       await run.page.select('#render-style-lighting-select', 'rim');
+      await run.click('#render-style-preset-trigger');
     },
   },
 };

@@ -195,11 +195,11 @@ function copyOnClick(text: string, label: string) {
 }
 
 async function openFolder(folder: string): Promise<void> {
-  document.querySelector('.render-folder-toast')?.remove();
   try {
     await shellBridge()?.openExternal?.(folderUrl(folder));
   } catch (error) {
     console.warn('[render-gallery] Could not open the folder:', error);
+    document.querySelector('.render-folder-toast')?.remove();
     showNoticeToast({
       icon: 'triangle-alert',
       title: 'Could not open the folder',
