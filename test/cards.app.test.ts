@@ -68,17 +68,27 @@ test('the render style is saved and sent at each change, and a preset clears wha
     app.wsManager.send = (frame) => { globalThis.style = frame.render_style ?? globalThis.style; return send(frame); };
   }`);
   const sent = () => run.page.evaluate('style');
+  async function choose(dropdown: string, label: string): Promise<void> {
+    await run.click(`#render-style-${dropdown}-trigger`);
+    await run.page.locator(`#render-style-${dropdown}-menu ::-p-text(${label})`).click();
+  }
   const NOTE = '#render-style-customized-note';
   await run.click('#btn-settings');
   await run.click('[data-settings-section="renders"]');
   await run.click('label:has(#render-style-sparkles-checkbox)');
   expect(await sent()).toEqual({ style: 'standard', sparkles: false });
-  await run.page.select('#render-style-preset-select', 'clean');
+  await choose('preset', 'Standard');
+  expect(await sent()).toEqual({ style: 'standard' });
+  await choose('preset', 'Clean');
   expect(await sent()).toEqual({ style: 'clean' });
   await run.page.waitForSelector(`${NOTE}.hidden`);
-  await run.page.select('#render-style-lighting-select', 'rim');
+  await choose('lighting', 'Rim');
   await run.click('label:has(#render-style-glow-checkbox)');
   expect(await sent()).toEqual({ style: 'clean', lighting: 'rim', glow: true });
+
+  await choose('lighting', 'Preset default');
+  expect(await sent()).toEqual({ style: 'clean', glow: true });
+  await choose('lighting', 'Rim');
 
   await run.reload();
   await run.click('#btn-settings');
