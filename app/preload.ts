@@ -40,6 +40,10 @@ contextBridge.exposeInMainWorld('shellBridge', {
   getPathForFile,
 });
 
+if (!PACKAGED_BUILD && process.env.QUORVEX_DEV_ACCOUNT_KEY) {
+  contextBridge.exposeInMainWorld('quorvexSkipsFirstRun', true);
+}
+
 if (!PACKAGED_BUILD && process.env.QUORVEX_SERVICES) {
   contextBridge.exposeInMainWorld('quorvexServices', JSON.parse(process.env.QUORVEX_SERVICES));
 }

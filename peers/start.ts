@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import { type ServiceSettings, SHIPPED_SERVICES } from '../app/src/js/core/service-settings.ts';
 import { type Certificate, createCertificate } from './certificate.ts';
-import { installStub, isInstalled } from './shared/cli-stubs.ts';
+import { installStub, isInstalled, setSignedIn } from './shared/cli-stubs.ts';
 import type { Fault } from './shared/faults.ts';
 import { findFreePort } from './shared/free-port.ts';
 import { type Routes, type RunningService, serve } from './shared/http.ts';
@@ -37,8 +37,10 @@ export interface PeerOptions {
   pageFolder?: string;
   /** Handed out as the current release of the helper. */
   helperExecutable?: string;
-  /** False leaves out the stand-ins for the agent CLIs, for a test of the first run. */
+  /** False leaves out the stand-ins for the agent CLIs. */
   installClis?: boolean;
+  /** A new user with a subscription of their own: no CLI is installed, and none signed in once it is. */
+  firstRun?: boolean;
 }
 
 export interface RunningPeers {
@@ -118,7 +120,13 @@ export async function startPeers(options: PeerOptions): Promise<RunningPeers> {
   ]);
   allowedOrigins.push(originOf('app'), originOf('testApp'));
 
-  if (options.installClis !== false) {
+  const accountKey = await accounts.issueKey();
+  if (options.firstRun) {
+    for (const cli of ['claude', 'codex'] as const) await setSignedIn(userData, cli, false);
+    const account = accounts.find(accountKey);
+    if (account) account.useQuorvexCredits = false;
+    await accounts.save();
+  } else if (options.installClis !== false) {
     for (const cli of ['claude', 'codex'] as const) {
       if (!(await isInstalled(userData, cli))) await installStub(userData, cli);
     }
@@ -141,7 +149,7 @@ export async function startPeers(options: PeerOptions): Promise<RunningPeers> {
       githubRaw: originOf('githubRaw'),
       discordInvite: `${originOf('site')}/support`,
     },
-    accountKey: await accounts.issueKey(),
+    accountKey,
     certificate,
     faults,
     createAccount: () => accounts.createAccount(),

@@ -1,11 +1,12 @@
 // `npm start`: the application from this checkout, with local versions of everything around it.
+// With `-- --first-run` it begins as for a new user, in an empty folder that goes when the run ends.
 //
 // QUORVEX_HELPER_PORT    port of the local helper, 8765 unless given
 // QUORVEX_DEV_USERDATA   folder for everything that the run keeps, `.dev/user-data` unless given
 // QUORVEX_BROWSER        the browser that shows the window where Electron's own program is missing
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join, resolve } from 'node:path';
 import { findBrowser } from './browser.mjs';
@@ -30,13 +31,16 @@ for (const problem of problems) console.error(problem);
 // Its process would otherwise stay, with its memory, for as long as the application runs.
 await (await import('esbuild')).stop();
 
-const userData = resolve(process.env.QUORVEX_DEV_USERDATA ?? join(ROOT, '.dev', 'user-data'));
-mkdirSync(userData, { recursive: true, mode: 0o700 });
+const isFirstRun = process.argv.includes('--first-run');
+const keptData = resolve(process.env.QUORVEX_DEV_USERDATA ?? join(ROOT, '.dev', 'user-data'));
+mkdirSync(keptData, { recursive: true, mode: 0o700 });
+const userData = isFirstRun ? mkdtempSync(join(keptData, 'first-run-')) : keptData;
 
 /** @type {typeof import('../peers/start.ts')} */
 const { startPeers } = createRequire(import.meta.url)('../build/peers/start.cjs');
 const peers = await startPeers({
   userData,
+  firstRun: isFirstRun,
   helperPort: Number(process.env.QUORVEX_HELPER_PORT) || 8765,
   pageFolder: join(folder, 'src'),
 });
@@ -46,10 +50,10 @@ const env = {
   QUORVEX_DEV: '1',
   QUORVEX_DEV_USERDATA: userData,
   QUORVEX_SERVICES: JSON.stringify(peers.services),
-  QUORVEX_DEV_ACCOUNT_KEY: peers.accountKey,
+  QUORVEX_DEV_ACCOUNT_KEY: isFirstRun ? '' : peers.accountKey,
 };
 const electron = findElectron();
-const args = process.argv.slice(2);
+const args = process.argv.slice(2).filter((arg) => arg !== '--first-run');
 // Electron refuses to start for root with its sandbox.
 const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
 const host = electron
@@ -66,4 +70,5 @@ for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
 }
 const [code] = await once(host, 'exit');
 await peers.close();
+if (isFirstRun) rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
 process.exit(code ?? 1);

@@ -21,7 +21,7 @@ const READY = {
 
 export interface RunOptions extends Omit<PeerOptions, 'userData'> {
   switches?: HelperSwitches;
-  /** False starts without an account key. */
+  /** False starts without an account key, at the first run's splash; so does `firstRun`. */
   signedIn?: boolean;
   /** What a start or reload waits for: the helper's socket unless given, or only the page's bridge. */
   until?: keyof typeof READY;
@@ -43,7 +43,7 @@ export class AppRun {
   ) {
     this.env = {
       QUORVEX_HELPER_SWITCHES: this.switchFile,
-      QUORVEX_DEV_ACCOUNT_KEY: options.signedIn === false ? '' : peers.accountKey,
+      QUORVEX_DEV_ACCOUNT_KEY: options.signedIn === false || options.firstRun ? '' : peers.accountKey,
       ...options.env,
     };
   }

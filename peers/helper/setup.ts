@@ -65,7 +65,7 @@ function inBackground(work: Promise<unknown>): void {
 export function setupRoutes({ userData, siteUrl, pause, isOlder }: SetupOptions): Routes {
   /** The sign-in that runs; a restart takes its place. */
   let codexLogin: Promise<void> | null = null;
-  let preparing = false;
+  let claudePreparation: 'not begun' | 'running' | 'done' = 'not begun';
   /** Of four parts: an install that is asked for again, after its stream broke, goes on from here. */
   let codexPartsLoaded = 0;
 
@@ -126,15 +126,15 @@ export function setupRoutes({ userData, siteUrl, pause, isOlder }: SetupOptions)
       return json({ success: true, installed, authenticated, timed_out: false });
     },
     'POST /setup/prepare-claude-code': async () => {
-      if (await isInstalled(userData, 'claude')) return json({ success: true, ready: true });
-      if (!preparing) {
-        preparing = true;
+      if (claudePreparation === 'done' || (await isInstalled(userData, 'claude'))) {
+        return json({ success: true, ready: true });
+      }
+      if (claudePreparation === 'not begun') {
+        claudePreparation = 'running';
         inBackground(
-          pause(2)
-            .then(() => installStub(userData, 'claude'))
-            .finally(() => {
-              preparing = false;
-            }),
+          pause(2).then(() => {
+            claudePreparation = 'done';
+          }),
         );
       }
       return json({ success: false, ready: false, preparing: true });

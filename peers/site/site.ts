@@ -63,7 +63,8 @@ export function siteRoutes({ environment, accounts, gameFolder, helperExecutable
       finishedLogins.set(state, await accounts.issueKey());
       return page('You are signed in', 'Quorvex Studio picks it up by itself. You can close this page.');
     },
-    'GET /dashboard': () => page('Dashboard', 'The local site has no more than this page.'),
+    'GET /dashboard': async () =>
+      page('Dashboard', `A new key of your local account: ${await accounts.issueKey()}`),
     'GET /download': () => page('Download', 'You run Quorvex Studio from its source.'),
     'GET /support': () => page('Support', 'Nobody answers here: this is the local site.'),
 

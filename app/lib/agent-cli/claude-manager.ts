@@ -35,9 +35,11 @@ let timing: DownloadTiming = {};
 /** A download with another checksum than announced, which the user may still decide to keep. */
 let pendingChecksumSkip: { destPath: string; version: string } | undefined;
 
-const statusCache = shareAnswer(findStatus, ({ authenticated }) =>
-  authenticated ? STATUS_CACHE_SUCCESS_TTL_MS : STATUS_CACHE_FAILURE_TTL_MS,
-);
+const statusCache = shareAnswer(findStatus, ({ installed, needsGitBash, authenticated }) => {
+  // The helper may lay the program there at any moment, and tells only the page.
+  if (!installed && !needsGitBash) return 0;
+  return authenticated ? STATUS_CACHE_SUCCESS_TTL_MS : STATUS_CACHE_FAILURE_TTL_MS;
+});
 
 export function init(options: ClaudeOptions): void {
   ({ userDataPath, timing = {} } = options);

@@ -19,12 +19,12 @@ beforeEach(() => {
 
 test('secrets outlast the run, encrypted and for their owner only', async () => {
   await Promise.all([
-    writeSecret('account-key', 'qvx_secret'),
+    writeSecret('quorvex_api_key', 'qvx_secret'),
     writeSecret('mcp:files', 'token'),
     deleteSecret('mcp:files'),
   ]);
   restart();
-  expect(await readSecrets()).toEqual({ persistent: true, secrets: { 'account-key': 'qvx_secret' } });
+  expect(await readSecrets()).toEqual({ persistent: true, secrets: { quorvex_api_key: 'qvx_secret' } });
 
   const [file = ''] = readdirSync(userDataPath);
   expect(readFileSync(join(userDataPath, file), 'latin1')).not.toContain('qvx_secret');
@@ -34,13 +34,13 @@ test('secrets outlast the run, encrypted and for their owner only', async () => 
 test('without protected storage they last for the run and touch no disk', async () => {
   const { safeStorage } = createTestPlatform(userDataPath);
   restart({ ...safeStorage, isEncryptionAvailable: () => false });
-  expect(await writeSecret('account-key', 'qvx_secret')).toEqual({ success: true });
-  expect(await readSecrets()).toEqual({ persistent: false, secrets: { 'account-key': 'qvx_secret' } });
+  expect(await writeSecret('quorvex_api_key', 'qvx_secret')).toEqual({ success: true });
+  expect(await readSecrets()).toEqual({ persistent: false, secrets: { quorvex_api_key: 'qvx_secret' } });
   expect(readdirSync(userDataPath)).toEqual([]);
 });
 
 test('a file that this login cannot decrypt is kept beside the new one', async () => {
-  await writeSecret('account-key', 'old');
+  await writeSecret('quorvex_api_key', 'old');
   const { safeStorage } = createTestPlatform(userDataPath);
   const stranger = {
     ...safeStorage,
@@ -50,14 +50,14 @@ test('a file that this login cannot decrypt is kept beside the new one', async (
   };
   restart(stranger);
   expect(await readSecrets()).toEqual({ persistent: true, secrets: {} });
-  await writeSecret('account-key', 'new');
+  await writeSecret('quorvex_api_key', 'new');
   expect(readdirSync(userDataPath)).toHaveLength(2);
   restart();
-  expect((await readSecrets()).secrets).toEqual({ 'account-key': 'new' });
+  expect((await readSecrets()).secrets).toEqual({ quorvex_api_key: 'new' });
 });
 
 test('a request that comes before the platform is ready finds what is stored', async () => {
-  await writeSecret('account-key', 'kept');
+  await writeSecret('quorvex_api_key', 'kept');
   const { safeStorage } = createTestPlatform(userDataPath);
   let isReady = false;
   const ready = new Promise<void>((resolve) => setTimeout(resolve, 20)).then(() => {
@@ -67,7 +67,7 @@ test('a request that comes before the platform is ready finds what is stored', a
   await writeSecret('mcp:files', 'early');
   expect(await readSecrets()).toEqual({
     persistent: true,
-    secrets: { 'account-key': 'kept', 'mcp:files': 'early' },
+    secrets: { quorvex_api_key: 'kept', 'mcp:files': 'early' },
   });
 });
 
@@ -80,5 +80,8 @@ test('a secret that could not be stored is reported', async () => {
     },
   };
   restart(refusing);
-  expect(await writeSecret('account-key', 'x')).toEqual({ success: false, error: 'The keychain is locked' });
+  expect(await writeSecret('quorvex_api_key', 'x')).toEqual({
+    success: false,
+    error: 'The keychain is locked',
+  });
 });

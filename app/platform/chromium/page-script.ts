@@ -13,7 +13,12 @@ export function createShimNames(): ShimNames {
 export function composePageScript(shimPath: string, names: ShimNames, preload: string | undefined): string {
   const shim = readFileSync(shimPath, 'utf8');
   const { QUORVEX_SERVICES = '' } = process.env;
-  const options: ShimOptions = { names, platform: process.platform, env: { QUORVEX_SERVICES } };
+  // The preload only asks whether there is a key.
+  const env = {
+    QUORVEX_SERVICES,
+    QUORVEX_DEV_ACCOUNT_KEY: process.env.QUORVEX_DEV_ACCOUNT_KEY ? 'given' : '',
+  };
+  const options: ShimOptions = { names, platform: process.platform, env };
   const preloadCode = preload ? readFileSync(preload, 'utf8') : '';
   return `(() => {
     if (window !== window.top) return void delete globalThis[${JSON.stringify(names.toHost)}];

@@ -43,6 +43,7 @@ import * as notYet from './not-yet.ts';
 import { QuorvexHarness } from './quorvex-harness/index.ts';
 import { Settings } from './settings/settings.ts';
 import { SettingsNav } from './settings/settings-nav.ts';
+import { SetupFlow } from './setup/setup-flow.ts';
 import {
   onValidationChange,
   setEdgeUrl,
@@ -113,7 +114,7 @@ export class QuorvexApp extends HubState implements HubManagers {
   constructor(readonly secrets: SecretsApi) {
     super();
     this.activeProjectId = getRaw(KEYS.activeProject) ?? 'default';
-    this.apiKey = secrets.get('account-key');
+    this.apiKey = secrets.get('quorvex_api_key');
 
     this.modelProvider = seed.seedProvider();
     this.selectedModel = seed.seedModel(this.modelProvider);
@@ -180,7 +181,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.messageHandler = new MessageHandler(this);
     this.messageSender = new MessageSender(this);
     this.remotePrompts = notYet.remotePrompts;
-    this.setupFlow = new notYet.SetupFlow(this);
+    this.setupFlow = new SetupFlow(this);
     this.dragDrop = new DragDrop(this);
     this.planModeManager = new notYet.PlanModeManager();
     this.slashCommandManager = new notYet.SlashCommandManager();

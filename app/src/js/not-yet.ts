@@ -68,107 +68,6 @@ export function wireRewind(hub: Hub): void {
 
 // ---- setup
 
-import type { SetupFlowApi, SetupRequestOptions, SetupResult } from './core/contracts/setup.ts';
-import { shellBridge } from './core/platform.ts';
-import type { ProviderId } from './core/records.ts';
-import { installCodexCli } from './setup/cli/codex-install.ts';
-import { CodexUpdater, type UpdateOptions } from './setup/cli/codex-update.ts';
-import { getHelperSetup, postHelperSetup } from './setup/helper-setup.ts';
-import { byId } from './ui/dom.ts';
-import { showWelcomeScreen } from './ui/screens.ts';
-
-/** No first-run screens yet: the main view's welcome shows at once. */
-export class SetupFlow implements SetupFlowApi {
-  private readonly codexUpdater = new CodexUpdater((...request) => this.postHelperSetup(...request));
-
-  constructor(private readonly hub: Hub) {}
-
-  async checkClaudeInstallation(): Promise<void> {
-    this.showWelcome();
-  }
-  showWelcome(): void {
-    const isChatOpen = !byId('chat-view').classList.contains('hidden');
-    if (!isChatOpen) showWelcomeScreen();
-  }
-  async getProviderStatus(provider: ProviderId) {
-    const bridge = shellBridge();
-    if (provider === 'codex') return (await bridge?.getCodexCliStatus?.()) ?? null;
-    return (await bridge?.getClaudeCliStatus?.()) ?? null;
-  }
-  getHelperSetup(path: string): Promise<SetupResult> {
-    return getHelperSetup(this.hub.wsUrl, path);
-  }
-  postHelperSetup(path: string, body?: object, options?: SetupRequestOptions): Promise<SetupResult> {
-    return postHelperSetup(this.hub.wsUrl, path, body, options);
-  }
-  updateCodexCliViaHelperOrShell(options: UpdateOptions): Promise<SetupResult> {
-    return this.codexUpdater.update(options);
-  }
-  installCodexCliViaShellOrHelper(): Promise<SetupResult> {
-    return installCodexCli(
-      (...request) => this.postHelperSetup(...request),
-      (progress) => this.hub.messageSender.handleManagedRuntimeInstallProgress(progress),
-    );
-  }
-  getCodexCliBackgroundInstallPromise(): null {
-    return null;
-  }
-  setSelectedProvider(provider: string): ProviderId {
-    return this.hub.normalizeModelProvider(provider);
-  }
-  async reinstallClaudeCliViaHelper(): Promise<SetupResult> {
-    return this.postHelperSetup('/setup/reinstall-claude');
-  }
-  formatClaudeReinstallProgress(): string {
-    return '';
-  }
-  getCodexBrowserLoginStatus(): Promise<SetupResult | null> {
-    return this.getHelperSetup('/setup/codex-login/status').catch(() => null);
-  }
-  async showAdvancedInputSetup(): Promise<void> {}
-  isAdvancedInputCompleted(): boolean {
-    return true;
-  }
-  async getAdvancedInputConnectionStatus(): Promise<boolean> {
-    return true;
-  }
-  showInstallScreen(): void {}
-  showAuthOptions(): void {}
-  async openProviderLogin(): Promise<void> {}
-  async installProviderCli(): Promise<void> {}
-  handleAuthAction(): void {}
-  async reinstallClaudeCliFromAuthScreen(): Promise<void> {}
-  saveSetupApiKey(): void {}
-  async installPlugin(): Promise<void> {}
-  async confirmPluginAlreadyInstalled(): Promise<void> {}
-  async completeAdvancedInputSetup(): Promise<void> {}
-  skipAdvancedInputSetup(): void {}
-}
-
-export function showAdvancedInputSetup(): void {}
-
-// `SETUP_SCREENS` in ui/screens.ts waits for setup-splash-screen, setup-install-screen, setup-auth-screen,
-// apikey-setup-screen, advanced-input-setup-screen and plugin-setup-screen.
-export const SETUP_INSTALL_SCREEN = awaited('setup-install-screen');
-export const AUTH_RECHECK_STATUS = awaited('auth-recheck-status');
-
-export function wireSetupScreens(hub: Hub): void {
-  const { setupFlow } = hub;
-  onAwaitedClicks({
-    'btn-install-plugin-setup': () => setupFlow.installPlugin(),
-    'btn-plugin-already-installed': () => setupFlow.confirmPluginAlreadyInstalled(),
-    'btn-save-setup-api-key': () => setupFlow.saveSetupApiKey(),
-    'btn-complete-advanced-input-setup': () => setupFlow.completeAdvancedInputSetup(),
-    'btn-skip-advanced-input-setup': () => setupFlow.skipAdvancedInputSetup(),
-    'btn-install-claude': () => setupFlow.installProviderCli(),
-    'btn-recheck-auth': () => setupFlow.handleAuthAction(),
-    'btn-back-to-install-from-auth': () => setupFlow.showInstallScreen(),
-    'btn-reinstall-claude': () => setupFlow.reinstallClaudeCliFromAuthScreen(),
-    'btn-open-advanced-input-setup': () => hub.settings.openAdvancedInputSetup(),
-    'btn-return-login-screen': () => hub.returnToLoginScreen(),
-  });
-}
-
 // ---- rojo
 
 import type { RojoManagerApi } from './core/contracts/setup.ts';
@@ -246,6 +145,8 @@ import type { AnnouncementOperations } from './core/contracts/composer.ts';
 
 /** No model is announced yet, so there is nothing to close. */
 export const announcements: AnnouncementOperations = {
+  maybeShowAstraAnnouncement: async () => false,
+  maybeShowFable51Announcement: async () => false,
   closeAstraAnnouncement() {},
   closeFable51Announcement() {},
   selectAstraAndCloseAnnouncement() {},
@@ -269,8 +170,6 @@ export function wireAnnouncements(hub: Hub): void {
 }
 
 // ---- notices of Studio and Blender
-
-export const NOTICE_FRAMES = { studio_restart_needed: null };
 
 // ---- playtest cards
 

@@ -59,7 +59,7 @@ export interface FullInstallationCheck {
 }
 
 export type InstallProgress =
-  | { status: 'downloading' | 'verifying' | 'complete'; percent: number }
+  | { status: 'downloading' | 'verifying' | 'validating' | 'complete'; percent: number }
   | { status: 'retrying'; attempt: number; maxAttempts: number; message: string }
   | { status: 'error'; message: string };
 
@@ -101,7 +101,7 @@ export type CodexThreadCloneResult = Result<{
 }>;
 
 /**
- * Secrets by name: `account-key`, `project-key:<project id>`, `mcp:<server name>`.
+ * Secrets by name: `quorvex_api_key`, `project-key:<project id>`, `mcp:<server name>`.
  * `persistent` false: this machine has no protected storage, so they last for this run only.
  */
 export interface SecretsSnapshot {

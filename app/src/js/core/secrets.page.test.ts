@@ -10,7 +10,7 @@ afterEach(() => {
 test.each([
   ['moves to the host', {}, { success: true }, 'plain', null],
   ['stays while the host refuses it', {}, { success: false, error: 'locked' }, 'plain', 'plain'],
-  ['gives way to the one that the host has', { 'account-key': 'newer' }, { success: true }, 'newer', null],
+  ['gives way to the one that the host has', { quorvex_api_key: 'newer' }, { success: true }, 'newer', null],
 ])('a plain account key of an earlier version %s', async (_case, secrets, result, inForce, left) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   localStorage.setItem('quorvex_api_key', 'plain');
@@ -18,7 +18,7 @@ test.each([
   vi.stubGlobal('shellBridge', { readSecrets: async () => ({ persistent: true, secrets }), writeSecret });
 
   const { get } = await openSecrets();
-  expect(get('account-key')).toBe(inForce);
+  expect(get('quorvex_api_key')).toBe(inForce);
   await new Promise((resolve) => setTimeout(resolve));
   expect(localStorage.getItem('quorvex_api_key')).toBe(left);
 });
@@ -29,7 +29,7 @@ test('secrets that cannot be read sign the user out, and no older key takes thei
   const writeSecret = vi.fn(async () => ({ success: true }));
   vi.stubGlobal('shellBridge', { readSecrets: () => Promise.reject(new Error('locked')), writeSecret });
 
-  expect((await openSecrets()).get('account-key')).toBe('');
+  expect((await openSecrets()).get('quorvex_api_key')).toBe('');
   expect(writeSecret).not.toHaveBeenCalled();
   expect(localStorage.getItem('quorvex_api_key')).toBe('plain');
 });

@@ -2,7 +2,7 @@ import type { SecretsApi } from './contracts/link.ts';
 import { shellBridge } from './platform.ts';
 import { getRaw, KEYS, remove } from './storage.ts';
 
-const ACCOUNT_KEY = 'account-key';
+const ACCOUNT_KEY = 'quorvex_api_key';
 
 /**
  * Reads every secret once, so that the hub has the account key at hand while it is built, and writes through.

@@ -50,6 +50,7 @@ export const KEYS = Object.freeze({
   studioRestartPromptSeen: 'quorvex_studio_restart_prompt_seen',
 
   // announcements
+  astraAnnouncementShown: 'quorvex_astra_announcement_shown',
   fable51AnnouncementShown: 'quorvex_fable51_announcement_shown',
   fable5AnnouncementShown: 'quorvex_fable5_announcement_shown',
   opus5AnnouncementShown: 'quorvex_opus5_announcement_shown',

@@ -2,10 +2,8 @@ import * as resend from '../conversation/errors/resend.ts';
 import type { ChatOperations } from '../core/contracts/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
-import * as notYet from '../not-yet.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, findById } from '../ui/dom.ts';
-import { hideMainScreens } from '../ui/screens.ts';
 
 const SYNC_REPLAY_LATEST_MS = 2000;
 
@@ -109,8 +107,6 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
   },
   returnToLoginScreen(provider, { forceProviderAuth = false, openLogin = false } = {}) {
     this.closeSettings();
-    // Without a setup screen to take its place, the chat stays.
-    if (findById(notYet.SETUP_INSTALL_SCREEN)) hideMainScreens();
     const target = this.normalizeModelProvider(
       provider ?? this.getChatProvider(this.activeChat, this.modelProvider ?? ''),
     );
@@ -121,7 +117,7 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     } else {
       this.setupFlow.showInstallScreen(target);
     }
-    const status = findById(notYet.AUTH_RECHECK_STATUS);
+    const status = findById('auth-recheck-status');
     if (status) status.textContent = signIn ? 'Opening Claude login...' : '';
     status?.classList.toggle('hidden', !signIn);
   },

@@ -26,7 +26,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
 
   setAccountKey(key) {
     this.apiKey = key;
-    this.secrets.set('account-key', key);
+    this.secrets.set('quorvex_api_key', key);
   },
 
   // ---- shared state and per-chat records

@@ -9,7 +9,6 @@ import { shellBridge } from '../core/platform.ts';
 import { services } from '../core/service-settings.ts';
 import { getRaw, KEYS, set } from '../core/storage.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
-import * as notYet from '../not-yet.ts';
 import { clearApiKeyValidation, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
 import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reasoning/setting.ts';
 import { byId } from '../ui/dom.ts';
@@ -61,7 +60,7 @@ export class Settings implements SettingsApi {
     void this.hub.skillsManager.openPanel();
     // By then the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());
-    await this.fillTransparency();
+    await Promise.all([this.fillTransparency(), this.updateAdvancedInputAction()]);
   }
 
   close(): void {
@@ -209,10 +208,19 @@ export class Settings implements SettingsApi {
     return installPlugin(this.hub);
   }
 
+  /** Offered until the step is done and Studio has been heard from. */
+  private async updateAdvancedInputAction(): Promise<void> {
+    const { setupFlow } = this.hub;
+    // A helper that can't tell has seen no connection.
+    const isConnected = await setupFlow.getAdvancedInputConnectionStatus().catch(() => false);
+    const isDone = isConnected && setupFlow.isAdvancedInputCompleted();
+    byId('advanced-input-settings-group').classList.toggle('hidden', isDone);
+  }
+
   /** The first-run screens take over from here. */
   openAdvancedInputSetup(): void {
     this.close();
-    notYet.showAdvancedInputSetup();
+    void this.hub.setupFlow.showAdvancedInputSetup();
   }
 
   // ---- the account

@@ -4,6 +4,7 @@
  * nobody does the work in its place.
  */
 
+import type { Result } from '../core/bridge.ts';
 import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
 import { readEvents } from '../core/event-stream.ts';
 import { isRecord, parseJson } from '../core/outside-values.ts';
@@ -47,6 +48,39 @@ export async function postHelperSetup(
     : readResult(response);
 }
 
+export const messageOf = (error: unknown, fallback: string): string =>
+  (error instanceof Error && error.message) || fallback;
+
+/** Never rejects: a request without an answer is a failure with `unreachable`. */
+export async function orUnreachable(
+  request: Promise<SetupResult>,
+  silentFailure: string,
+): Promise<SetupResult> {
+  try {
+    return await request;
+  } catch (error) {
+    return { success: false, unreachable: true, error: messageOf(error, silentFailure) };
+  }
+}
+
+/** Whether the helper is older than the route that was asked for. */
+export function lacksRoute({ httpStatus, error }: SetupResult): boolean {
+  return httpStatus === 404 || httpStatus === 405 || /^Request failed \(40[45]\)$/.test(error ?? '');
+}
+
+/** Has the host do a job, as a rule in an older helper's place. Never rejects. */
+export async function askHost(
+  job: () => Promise<Result> | undefined,
+  silentFailure: string,
+): Promise<SetupResult> {
+  try {
+    const result = await job();
+    return result?.success ? result : { success: false, error: result?.error || silentFailure };
+  } catch (error) {
+    return { success: false, error: messageOf(error, silentFailure) };
+  }
+}
+
 function asResult(fields: Readonly<Record<string, unknown>>): SetupResult {
   const { error, version, inProgress, ...others } = fields;
   return {
@@ -59,7 +93,8 @@ function asResult(fields: Readonly<Record<string, unknown>>): SetupResult {
 }
 
 async function readResult(response: Response): Promise<SetupResult> {
-  const body = parseJson(await response.text());
+  // A body that breaks off is an empty one: the helper has answered, and may be at work.
+  const body = parseJson(await response.text().catch(() => ''));
   const result = asResult(isRecord(body) ? body : {});
   if (response.ok) return result;
   const { status } = response;

@@ -3,6 +3,7 @@
  * A new icon is one import and one line in `ICONS`.
  */
 import {
+  ArrowRight,
   ArrowUp,
   ArrowUpRight,
   Bell,
@@ -69,6 +70,7 @@ const BLENDER: IconNode = [
 ];
 
 const ICONS = {
+  'arrow-right': ArrowRight,
   'arrow-up': ArrowUp,
   'arrow-up-right': ArrowUpRight,
   bell: Bell,

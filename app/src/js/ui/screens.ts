@@ -3,9 +3,19 @@
 import type { ElementId } from '../core/element-ids.ts';
 import { byId, findById } from './dom.ts';
 
-const SETUP_SCREENS: readonly ElementId[] = [];
+export const SETUP_SCREENS = [
+  'setup-splash-screen',
+  'apikey-setup-screen',
+  'setup-install-screen',
+  'setup-auth-screen',
+  'plugin-setup-screen',
+  'studio-restart-setup-screen',
+  'advanced-input-setup-screen',
+] as const satisfies readonly ElementId[];
 
-function isShown(id: ElementId): boolean {
+export type SetupScreen = (typeof SETUP_SCREENS)[number];
+
+export function isShown(id: ElementId): boolean {
   const screen = findById(id);
   return screen !== null && !screen.classList.contains('hidden');
 }

@@ -8,6 +8,7 @@ import { wireComposer } from './wire-composer.ts';
 import { wireIpc } from './wire-ipc.ts';
 import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
+import { wireSetup } from './wire-setup.ts';
 import { wireSidebar } from './wire-sidebar.ts';
 import { wireWindow } from './wire-window.ts';
 
@@ -16,7 +17,7 @@ export function bindAllEvents(hub: Hub): void {
     wire(hub);
   }
 
-  notYet.wireSetupScreens(hub);
+  wireSetup(hub);
 
   notYet.wireRojoButton(hub);
   notYet.wireRojoDialogs(hub);

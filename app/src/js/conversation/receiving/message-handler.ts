@@ -37,6 +37,7 @@ import { onAgentText, onEmit, onSubagentText, onThinking } from './replies.ts';
 import { onScriptDiff } from './script-diff.ts';
 import { onSettingsUpdate } from './settings-update.ts';
 import { onSteerAccepted, onSteerRejected } from './steer-answers.ts';
+import { onStudioRestartNeeded } from './studio-restart.ts';
 import { onContextWindowUsage, onQuorvexActionsCost, onQuorvexCreditsCost } from './turn-costs.ts';
 import { onDone, onStopped } from './turn-end.ts';
 import { UnloadedChats } from './unloaded-chats.ts';
@@ -79,7 +80,7 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
 
   ...notYet.REMOTE_FRAMES,
 
-  ...notYet.NOTICE_FRAMES,
+  [MSG.STUDIO_RESTART_NEEDED]: onStudioRestartNeeded,
 
   ...notYet.PLAN_FRAMES,
 };

@@ -153,6 +153,9 @@ export interface PromptDraftOperations {
 }
 
 export interface AnnouncementOperations {
+  /** True when it showed. */
+  maybeShowAstraAnnouncement(): Promise<boolean>;
+  maybeShowFable51Announcement(): Promise<boolean>;
   closeAstraAnnouncement(): void;
   closeFable51Announcement(): void;
   selectAstraAndCloseAnnouncement(): void;

@@ -17,14 +17,14 @@ test.each<[string, (SetupResult | Error)[], SetupResult, SetupResult, number]>([
   ['lacks the route', [missing], busy, busy, 1],
   ['is out of reach', [new Error('Failed to fetch')], done, done, 1],
 ])('a helper that %s', async (_case, answers, hostAnswer, result, hostInstalls) => {
-  const installByHost = vi.fn(async () => hostAnswer);
-  vi.stubGlobal('shellBridge', { installCodexCli: installByHost });
+  const askHost = vi.fn(async () => hostAnswer);
+  vi.stubGlobal('shellBridge', { installCodexCli: askHost });
   const post = async () => {
     const answer = answers.shift() ?? full;
     if (answer instanceof Error) throw answer;
     return answer;
   };
   expect(await installCodexCli(post, () => {})).toEqual(result);
-  expect(installByHost).toHaveBeenCalledTimes(hostInstalls);
+  expect(askHost).toHaveBeenCalledTimes(hostInstalls);
   expect(answers).toEqual([]);
 });

@@ -1,6 +1,7 @@
 /** Installs the Codex CLI: by the helper, or by the host where the helper is out of reach or has no such route. */
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
-import { installCodexByHost, lacksRoute, messageOf } from './codex-update.ts';
+import { lacksRoute, orUnreachable } from '../helper-setup.ts';
+import { installCodexByHost } from './codex-update.ts';
 
 const CODEX_INSTALL_STREAM_ATTEMPTS = 3;
 const STREAM_CLOSED =
@@ -26,12 +27,8 @@ async function installByHelper(
   onProgress: (progress: unknown) => void,
   attempt = 1,
 ): Promise<SetupResult> {
-  try {
-    const options = { onProgress, streamClosedError: STREAM_CLOSED };
-    const result = await post('/setup/install-codex', undefined, options);
-    const again = result.streamFailed && attempt < CODEX_INSTALL_STREAM_ATTEMPTS;
-    return again ? installByHelper(post, onProgress, attempt + 1) : result;
-  } catch (error) {
-    return { success: false, unreachable: true, error: messageOf(error, 'Codex runtime install failed') };
-  }
+  const request = post('/setup/install-codex', undefined, { onProgress, streamClosedError: STREAM_CLOSED });
+  const result = await orUnreachable(request, 'Codex runtime install failed');
+  const again = result.streamFailed && attempt < CODEX_INSTALL_STREAM_ATTEMPTS;
+  return again ? installByHelper(post, onProgress, attempt + 1) : result;
 }

@@ -1,6 +1,7 @@
 /** The forced update of the Codex CLI: one at a time, by the helper, or by the host for a helper without the route. */
 import type { SetupFlowApi, SetupResult, UpdateStatus } from '../../core/contracts/setup.ts';
 import { shellBridge } from '../../core/platform.ts';
+import { askHost, lacksRoute, orUnreachable } from '../helper-setup.ts';
 
 const CODEX_UPDATE_TIMEOUT_MS = 46 * 60_000;
 const CODEX_UPDATE_STATUS_INTERVAL_MS = 5000;
@@ -17,22 +18,8 @@ export interface UpdateOptions {
   onStatus?: (status: UpdateStatus) => void;
 }
 
-export const messageOf = (error: unknown, fallback: string): string =>
-  (error instanceof Error && error.message) || fallback;
-
-/** Whether the helper is older than the route that was asked for. */
-export function lacksRoute({ httpStatus, error }: SetupResult): boolean {
-  return httpStatus === 404 || httpStatus === 405 || /^Request failed \(40[45]\)$/.test(error ?? '');
-}
-
-/** Never rejects. What the helper said is the better reason when the host gives none. */
-export async function installCodexByHost(helperError: string): Promise<SetupResult> {
-  try {
-    const result = await shellBridge()?.installCodexCli?.();
-    return result?.success ? result : { success: false, error: result?.error || helperError };
-  } catch (error) {
-    return { success: false, error: messageOf(error, helperError) };
-  }
+export function installCodexByHost(helperError: string): Promise<SetupResult> {
+  return askHost(() => shellBridge()?.installCodexCli?.(), helperError);
 }
 
 export class CodexUpdater {
@@ -60,7 +47,12 @@ export class CodexUpdater {
     let phaseText = DOWNLOADING;
     let isActive = true;
     const report = (phase: string, message: string) => {
-      if (isActive) onStatus?.({ phase, message, elapsedMs: Date.now() - startedAt, timeoutMs });
+      try {
+        if (isActive) onStatus?.({ phase, message, elapsedMs: Date.now() - startedAt, timeoutMs });
+      } catch (error) {
+        // The update doesn't depend on being shown.
+        console.warn('[setup] The status of the update could not be shown:', error);
+      }
     };
     const ticks = setInterval(
       () => report('downloading', phaseText),
@@ -95,12 +87,9 @@ export class CodexUpdater {
     return result;
   }
 
-  private async updateByHelper(signal: AbortSignal): Promise<SetupResult> {
-    try {
-      return await this.post('/setup/install-codex?force=1', undefined, { signal });
-    } catch (error) {
-      return { success: false, error: messageOf(error, 'Codex runtime update failed') };
-    }
+  private updateByHelper(signal: AbortSignal): Promise<SetupResult> {
+    const request = this.post('/setup/install-codex?force=1', undefined, { signal });
+    return orUnreachable(request, 'Codex runtime update failed');
   }
 
   private async updateByHost(helperError = 'Codex CLI update failed'): Promise<SetupResult> {

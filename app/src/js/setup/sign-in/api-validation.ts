@@ -37,8 +37,8 @@ export interface FieldOptions {
 
 let edgeUrl = PROD_EDGE_URL;
 let apiKeyValidatedState = false;
-/** Checks of the key in use that the edge hasn't answered yet. */
-let unansweredChecks = 0;
+/** The newest check of the key in use, until the edge has answered it. An older one was of a key since replaced. */
+let unansweredCheck: Promise<KeyCheck> | null = null;
 let onValidationChangeCallback: ((valid: boolean) => void) | null = null;
 /** The state before a typed key was checked, which comes back unless that key is saved. */
 let stateBeforeTyping: boolean | null = null;
@@ -52,7 +52,7 @@ export function setEdgeUrl(url: string): void {
 
 /** Whether nothing speaks against the key in use. It isn't called invalid while its check still runs. */
 export function isApiKeyValidated(): boolean {
-  return apiKeyValidatedState || unansweredChecks > 0;
+  return apiKeyValidatedState || unansweredCheck !== null;
 }
 
 /** Keeps one listener. */
@@ -103,11 +103,14 @@ export async function validateApiKey(key: string): Promise<KeyCheck> {
 
 /** Without an answer the key counts as valid: the application stays usable offline. */
 export async function validateApiKeyAtStartup(key: string): Promise<boolean> {
-  unansweredChecks += 1;
-  const { valid, empty } = await validateApiKey(key);
-  unansweredChecks -= 1;
-  stateBeforeTyping = null;
-  setValidationState(valid && !empty);
+  const check = validateApiKey(key);
+  unansweredCheck = check;
+  const { valid, empty } = await check;
+  if (unansweredCheck === check) {
+    unansweredCheck = null;
+    stateBeforeTyping = null;
+    setValidationState(valid && !empty);
+  }
   return valid && !empty;
 }
 

@@ -45,7 +45,7 @@ export async function installPluginWithHelperFallback(
     const error = `Shell install failed: ${shell.error}. Helper fallback failed: ${helper.error}`;
     return { success: false, installer: 'failed', error };
   } finally {
-    await removeBootstrapFile(bridge);
+    await removeBootstrapFile();
   }
 }
 
@@ -61,7 +61,9 @@ async function attempt(install: () => Promise<unknown>, silentFailure: string): 
   }
 }
 
-async function removeBootstrapFile(bridge: OfferedBridge | undefined): Promise<void> {
+/** Never rejects. */
+export async function removeBootstrapFile(): Promise<void> {
+  const bridge = shellBridge();
   try {
     const path = await bootstrapPath(bridge);
     const removed = path ? await bridge?.deleteFile?.(path) : undefined;

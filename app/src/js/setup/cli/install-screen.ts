@@ -1,0 +1,232 @@
+/** The choice of a provider, and the one button that installs its CLI or goes on to its login. */
+import { atMost } from '../../core/at-most.ts';
+import type { InstallProgress } from '../../core/bridge.ts';
+import type { SetupResult } from '../../core/contracts/setup.ts';
+import type { Hub } from '../../core/hub.ts';
+import { shellBridge } from '../../core/platform.ts';
+import type { ProviderId } from '../../core/records.ts';
+import { askHost, messageOf } from '../helper-setup.ts';
+import { delay, onClick, writeLine } from '../setup-controls.ts';
+import type { SetupSteps } from '../setup-steps.ts';
+import { claudeInstallPercent, formatClaudeReinstallProgress } from './claude-repair.ts';
+import { type InstallRace, isTerminal, READING_PAUSE_MS } from './install-race.ts';
+import {
+  classifyInstallError,
+  describeInstallProgress,
+  type InstallError,
+  showButton,
+  showOutcome,
+  showProgress,
+  showStep,
+} from './install-view.ts';
+import {
+  getVerifiedProviderAuthStatus,
+  type LoginStatus,
+  readProviderStatus,
+  readStatusAroundInstall,
+  SIGNING_OUT,
+  signOutOfCodex,
+} from './provider-login.ts';
+
+const PREPARATION_LIMIT_MS = 15 * 60_000;
+const PREPARATION_INTERVAL_MS = 2500;
+
+/** The install that owns the screen: one that the page sees to its end, or one that it only hears of from the host. */
+interface RunningInstall {
+  provider: ProviderId;
+  ledBy: 'page' | 'host';
+}
+
+export class InstallScreen {
+  private running: RunningInstall | null = null;
+  private error: InstallError | null = null;
+
+  constructor(
+    private readonly hub: Hub,
+    private readonly steps: SetupSteps,
+    private readonly race: InstallRace,
+  ) {
+    const bridge = shellBridge();
+    bridge?.onClaudeInstallProgress((event) => this.handleInstallProgress(event, 'claude'));
+    bridge?.onCodexInstallProgress((event) => this.handleInstallProgress(event, 'codex'));
+    onClick('btn-install-provider-codex', () => this.running ?? this.show('codex'));
+    onClick('btn-install-provider-claude', () => this.running ?? this.show('claude'));
+    onClick('btn-codex-switch-account-install', () => this.running ?? this.switchCodexAccountFromInstall());
+    onClick('btn-checksum-continue', () => this.acceptChecksumMismatch());
+    onClick('btn-checksum-retry', () => this.installProviderCli());
+  }
+
+  /** Whoever comes back while an install runs finds that one. */
+  show(wanted: ProviderId): void {
+    const provider = this.steps.setSelectedProvider(this.running?.provider ?? wanted);
+    this.steps.stage.show('setup-install-screen');
+    showStep(provider);
+    if (this.running) showButton(provider, 'installing');
+    else this.showIdle(provider);
+  }
+
+  async installProviderCli(): Promise<void> {
+    if (this.running) return;
+    const provider = this.steps.getSelectedProvider();
+    this.race.forget(provider);
+    showProgress('Checking install...', 0);
+    await this.lead(provider, async () => {
+      const status = await readStatusAroundInstall(this.steps, provider);
+      if (status?.installed) return this.continueAfterProviderInstall(provider, status);
+      const result = await this.download(provider);
+      if (!result.success) throw new Error(result.error);
+      await this.finishInstall(provider);
+    });
+  }
+
+  /** An install that the host reported has ended, and somebody else has taken its result. */
+  release(provider: ProviderId, result: SetupResult): void {
+    if (this.running?.ledBy !== 'host' || this.running.provider !== provider) return;
+    this.running = null;
+    this.error = result.success ? null : classifyInstallError(provider, result.error ?? 'Download failed');
+    this.showIdle(provider);
+  }
+
+  private shows(provider: ProviderId): boolean {
+    return this.steps.stage.shows('setup-install-screen') && this.steps.getSelectedProvider() === provider;
+  }
+
+  private showIdle(provider: ProviderId): void {
+    if (!this.shows(provider)) return;
+    showButton(provider, 'install');
+    showOutcome(this.error?.provider === provider ? this.error : null);
+    readProviderStatus(this.steps, provider).then(
+      (status) => {
+        if (this.shows(provider) && !this.running) showStep(provider, status);
+      },
+      // The button still offers the install, which shows what fails.
+      (error: unknown) => console.warn('[setup] The host could not tell the state of the CLI:', error),
+    );
+  }
+
+  /** The screen belongs to this work until it is done. What it throws is the install's error. */
+  private async lead(
+    provider: ProviderId,
+    work: () => Promise<void>,
+    silentFailure = 'Unknown error',
+  ): Promise<void> {
+    this.running = { provider, ledBy: 'page' };
+    this.error = null;
+    showButton(provider, 'installing');
+    try {
+      await work();
+    } catch (error) {
+      this.error = classifyInstallError(provider, messageOf(error, silentFailure));
+    }
+    this.running = null;
+    this.showIdle(provider);
+    void this.hub.refreshModelOptions();
+  }
+
+  private async download(provider: ProviderId): Promise<SetupResult> {
+    const { steps, race } = this;
+    showProgress('Downloading...', 'unknown');
+    if (provider === 'codex') {
+      return race.awaitProviderInstallResult(steps.installCodexCliViaShellOrHelper(), provider);
+    }
+    if (provider === 'claude') await this.prepareClaudeCodeInstall();
+    let isDecided = false;
+    const install = steps.reinstallClaudeCliViaHelper({
+      onProgress(progress) {
+        if (!isDecided) showProgress(formatClaudeReinstallProgress(progress), claudeInstallPercent(progress));
+      },
+    });
+    const result = await race.awaitProviderInstallResult(install, provider);
+    isDecided = true;
+    return result;
+  }
+
+  /** The helper first readies what Claude Code needs on this machine. */
+  private async prepareClaudeCodeInstall(): Promise<void> {
+    const deadline = Date.now() + PREPARATION_LIMIT_MS;
+    while (Date.now() < deadline) {
+      const answer = await atMost(
+        this.steps.postHelperSetup('/setup/prepare-claude-code'),
+        deadline - Date.now(),
+      );
+      if (!answer) break;
+      if (answer.ready === true || answer.success) return showProgress('Downloading Claude Code...', 15);
+      if (answer.error) throw new Error(answer.error);
+      showProgress(
+        answer.preparing === true ? 'Preparing Claude Code...' : 'Starting Claude Code setup...',
+        12,
+      );
+      await delay(PREPARATION_INTERVAL_MS);
+    }
+    throw new Error('Claude Code setup preparation timed out');
+  }
+
+  private async finishInstall(provider: ProviderId): Promise<void> {
+    showProgress('Installed successfully!', 100);
+    const status = await readStatusAroundInstall(this.steps, provider);
+    await this.continueAfterProviderInstall(provider, status ?? { installed: true, authenticated: false });
+  }
+
+  private async continueAfterProviderInstall(provider: ProviderId, status: LoginStatus): Promise<void> {
+    const { hub, steps } = this;
+    const say = (text: string) => showProgress(text);
+    const verified = await getVerifiedProviderAuthStatus(hub, provider, status, { say });
+    await delay(READING_PAUSE_MS);
+    if (!this.shows(provider)) return;
+    if (verified.authenticated) return steps.routeAfterProviderReady();
+    steps.showAuthOptions(provider);
+    steps.showProviderAuthFailure(provider, verified);
+  }
+
+  private handleInstallProgress(event: InstallProgress, provider: ProviderId): void {
+    const isTaken = this.race.record(provider, event);
+    const isOnScreen = this.shows(provider);
+    if (isOnScreen)
+      showProgress(describeInstallProgress(event), 'percent' in event ? event.percent : undefined);
+    if (isTaken || this.running?.ledBy === 'page') return;
+    if (!isTerminal(event) && !isOnScreen) return;
+    // An install that the host began by itself, or that has outlived a reload, takes the screen over.
+    if (isOnScreen) {
+      this.running = { provider, ledBy: 'host' };
+      this.error = null;
+      showButton(provider, 'installing');
+    }
+    if (event.status === 'error')
+      this.release(provider, { success: false, error: event.message || undefined });
+    if (event.status !== 'complete') return;
+    if (isOnScreen) void this.completeProviderInstallFromProgress(provider);
+    else this.release(provider, { success: true });
+  }
+
+  private completeProviderInstallFromProgress(provider: ProviderId): Promise<void> {
+    const complete = async () => {
+      await delay(READING_PAUSE_MS);
+      if (this.shows(provider)) await this.finishInstall(provider);
+    };
+    return this.lead(provider, complete, 'Install completion failed');
+  }
+
+  /** The user keeps the host's download although its checksum differs from the announced one. */
+  private async acceptChecksumMismatch(): Promise<void> {
+    const provider = this.steps.getSelectedProvider();
+    this.error = null;
+    showOutcome(null);
+    const result = await askHost(() => shellBridge()?.acceptChecksumMismatch?.(), 'Unknown error');
+    if (!this.shows(provider) || this.running) return;
+    if (result.success) await this.lead(provider, () => this.finishInstall(provider));
+    else writeLine('install-progress-text', `Failed: ${result.error}`, 'error');
+  }
+
+  /** A Codex CLI that is signed in skips the login screen, so its account is unlinked here. */
+  private async switchCodexAccountFromInstall(): Promise<void> {
+    const { steps } = this;
+    const { visit } = steps.stage;
+    writeLine('install-progress-text', SIGNING_OUT);
+    const failure = await signOutOfCodex(steps);
+    if (!failure) void this.hub.refreshModelOptions();
+    if (visit.aborted) return;
+    if (failure) return writeLine('install-progress-text', failure, 'error');
+    steps.showAuthOptions('codex');
+    await steps.openCodexBrowserLogin();
+  }
+}

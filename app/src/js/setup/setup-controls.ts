@@ -1,0 +1,37 @@
+/** What the setup screens have in common: status lines, buttons that work, and pauses in which an outcome is read. */
+import type { ElementId } from '../core/element-ids.ts';
+import { byId, el } from '../ui/dom.ts';
+
+export type Tone = 'plain' | 'working' | 'ok' | 'warning' | 'error';
+
+/** A status line as its writers see it. */
+export type Say = (text: string, tone?: Tone) => void;
+
+/** Hidden while it is empty. */
+export function writeLine(id: ElementId, text: string, tone: Tone = 'plain'): void {
+  const line = byId(id);
+  line.replaceChildren(...(tone === 'working' ? [el('span', { class: 'spin' })] : []), text);
+  for (const name of ['working', 'ok', 'warning', 'error'])
+    line.classList.toggle(`is-${name}`, name === tone);
+  line.classList.toggle('hidden', !text);
+}
+
+/** The button shows its spinner in place of its label. */
+export function setLoading(id: ElementId, isLoading: boolean): void {
+  const button = byId(id, HTMLButtonElement);
+  button.disabled = isLoading;
+  button.classList.toggle('loading', isLoading);
+  button.classList.toggle('is-loading', isLoading);
+  button.ariaBusy = isLoading ? 'true' : null;
+}
+
+export function onClick(id: ElementId, act: () => unknown): void {
+  byId(id).addEventListener('click', (event) => {
+    event.preventDefault();
+    act();
+  });
+}
+
+export function delay(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

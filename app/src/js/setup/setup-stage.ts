@@ -1,0 +1,81 @@
+/** The scene that covers the window while the setup runs. It holds one screen at a time, or a sign of life between two. */
+import type { ElementId } from '../core/element-ids.ts';
+import { byId } from '../ui/dom.ts';
+import { hideMainScreens, SETUP_SCREENS, type SetupScreen } from '../ui/screens.ts';
+import { isOnboardingComplete } from './onboarding-flags.ts';
+
+/** Where each screen stands on the way that a new user is shown, counted from the account. */
+const STATIONS: Readonly<Partial<Record<SetupScreen, number>>> = {
+  'setup-install-screen': 1,
+  'setup-auth-screen': 1,
+  'plugin-setup-screen': 2,
+  'studio-restart-setup-screen': 2,
+  'advanced-input-setup-screen': 2,
+};
+
+const PROVIDER_SCREENS: readonly SetupScreen[] = ['setup-install-screen', 'setup-auth-screen'];
+
+export function setShown(id: ElementId, isShown: boolean): void {
+  byId(id).classList.toggle('hidden', !isShown);
+}
+
+export class SetupStage {
+  private screen: SetupScreen | null = null;
+  private currentVisit = new AbortController();
+
+  /** Aborts when what shows now is left or shown anew: its polls end, and its late answers are dropped. */
+  get visit(): AbortSignal {
+    return this.currentVisit.signal;
+  }
+
+  get isUp(): boolean {
+    return document.body.classList.contains('is-onboarding');
+  }
+
+  shows(screen: SetupScreen): boolean {
+    return this.screen === screen;
+  }
+
+  show(screen: SetupScreen): void {
+    const isNew = this.screen !== screen;
+    this.turnTo(screen);
+    this.raise();
+    // Screen readers announce the step, and Tab begins at its first control.
+    if (isNew) byId(screen).focus({ preventScroll: true });
+  }
+
+  /** While the next screen isn't known yet. */
+  wait(): void {
+    this.turnTo(null);
+    this.raise();
+  }
+
+  leave(): void {
+    this.turnTo(null);
+    document.body.classList.remove('is-onboarding');
+  }
+
+  private raise(): void {
+    hideMainScreens();
+    document.body.classList.add('is-onboarding');
+  }
+
+  private turnTo(screen: SetupScreen | null): void {
+    this.currentVisit.abort();
+    this.currentVisit = new AbortController();
+    this.screen = screen;
+    for (const id of SETUP_SCREENS) setShown(id, id === screen);
+    setShown('setup-wait', screen === null);
+    const isReturning = isOnboardingComplete();
+    setShown('btn-leave-setup', isReturning && screen !== null && PROVIDER_SCREENS.includes(screen));
+    showWay(screen && !isReturning ? STATIONS[screen] : undefined);
+  }
+}
+
+function showWay(station: number | undefined): void {
+  setShown('setup-way', station !== undefined);
+  for (const [index, item] of [...byId('setup-way').children].entries()) {
+    item.classList.toggle('is-done', index < (station ?? 0));
+    item.ariaCurrent = index === station ? 'step' : null;
+  }
+}

@@ -1,0 +1,164 @@
+/** Signing in at the site: the browser opens its page with a secret state, and the key is fetched for that state. */
+import { atMost } from '../../core/at-most.ts';
+import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { shellBridge } from '../../core/platform.ts';
+import { localApiFetch } from '../../link/local-api-auth.ts';
+import { messageOf } from '../helper-setup.ts';
+
+const QUORVEX_LOGIN_OPEN_TIMEOUT_MS = 15_000;
+const QUORVEX_LOGIN_POLL_TIMEOUT_MS = 5 * 60_000;
+const POLL_INTERVAL_MS = 1000;
+const FAILURES_IN_A_ROW = 8;
+
+export type LoginPhase =
+  | { phase: 'idle' | 'opening' | 'waiting' | 'paused' }
+  | { phase: 'failed'; error: string }
+  | { phase: 'connected'; key: string };
+
+export interface LoginSurroundings {
+  siteUrl(): string;
+  helperBase(): Promise<string>;
+  onPhase(phase: LoginPhase): void;
+}
+
+/** One run of polling. The answers of any other than the current one are dropped. */
+interface Polling {
+  /** Whoever knows it can collect the key, so it is never logged. */
+  readonly state: string;
+  /** The helper is older than its relay. */
+  asksSite: boolean;
+  failures: number;
+  isAsking: boolean;
+  /** Null while paused. */
+  timers: { tick: ReturnType<typeof setInterval>; limit: ReturnType<typeof setTimeout> } | null;
+}
+
+async function openInBrowser(url: string): Promise<void> {
+  const opening = shellBridge()?.openExternal?.(url);
+  if (!opening) throw new Error('Browser login is unavailable in this build.');
+  const hasOpened = opening.then(() => true);
+  if (!(await atMost(hasOpened, QUORVEX_LOGIN_OPEN_TIMEOUT_MS))) {
+    throw new Error('Browser login did not open. Try again or paste an API key below.');
+  }
+}
+
+/** The key, or nothing while the user hasn't signed in yet. */
+async function readKey(response: Response): Promise<string | null> {
+  const body: unknown = await response.json().catch(() => {
+    throw new Error('Login status returned an invalid response.');
+  });
+  const answer = isRecord(body) ? body : {};
+  const error = readText(answer.error);
+  if (!response.ok) throw new Error(error || `Login status failed (${response.status})`);
+  if (answer.status === 'pending') return null;
+  const key = answer.status === 'complete' && readTrimmedText(answer.api_key);
+  if (!key) throw new Error(error || 'Login status returned an unexpected response.');
+  return key;
+}
+
+export class BrowserLogin {
+  /** Outlasts every failure: another click opens the same page. */
+  private pending: { state: string; url: string } | null = null;
+  private openings = 0;
+  private polling: Polling | null = null;
+
+  constructor(private readonly around: LoginSurroundings) {}
+
+  async startQuorvexLoginSetup(): Promise<void> {
+    this.pending ??= this.createSignIn();
+    const opening = ++this.openings;
+    this.around.onPhase({ phase: 'opening' });
+    try {
+      await openInBrowser(this.pending.url);
+      if (opening === this.openings) this.resume();
+    } catch (error) {
+      if (opening !== this.openings) return;
+      this.around.onPhase({ phase: 'failed', error: messageOf(error, 'Could not open Quorvex login.') });
+    }
+  }
+
+  /** Waits for the pending sign-in, if there is one, for the whole time again. */
+  resume(): void {
+    if (!this.pending) return void this.around.onPhase({ phase: 'idle' });
+    const goesOn = this.polling?.timers || this.polling?.isAsking ? this.polling : null;
+    const polling = goesOn ?? {
+      ...this.pending,
+      asksSite: false,
+      failures: 0,
+      isAsking: false,
+      timers: null,
+    };
+    this.pause();
+    this.polling = polling;
+    polling.timers = {
+      tick: setInterval(() => void this.poll(polling), POLL_INTERVAL_MS),
+      limit: setTimeout(() => {
+        this.pause();
+        this.around.onPhase({ phase: 'paused' });
+      }, QUORVEX_LOGIN_POLL_TIMEOUT_MS),
+    };
+    this.around.onPhase({ phase: 'waiting' });
+    void this.poll(polling);
+  }
+
+  stop(): void {
+    this.pause();
+    this.polling = null;
+  }
+
+  /** A key has come, by whichever way. */
+  forget(): void {
+    this.openings += 1;
+    this.pending = null;
+    this.stop();
+  }
+
+  private createSignIn(): { state: string; url: string } {
+    const state = crypto.randomUUID();
+    return { state, url: `${this.around.siteUrl()}/desktop-login?state=${state}` };
+  }
+
+  /** A request under way still counts: the site hands a key out only once. */
+  private pause(): void {
+    if (!this.polling?.timers) return;
+    clearInterval(this.polling.timers.tick);
+    clearTimeout(this.polling.timers.limit);
+    this.polling.timers = null;
+  }
+
+  private async poll(polling: Polling): Promise<void> {
+    if (polling.isAsking) return;
+    polling.isAsking = true;
+    try {
+      const key = await readKey(await this.askStatus(polling));
+      polling.failures = 0;
+      if (!key || polling !== this.polling) return;
+      this.forget();
+      this.around.onPhase({ phase: 'connected', key });
+    } catch (error) {
+      polling.failures += 1;
+      const triesAgain = polling.failures < FAILURES_IN_A_ROW && polling.timers;
+      if (triesAgain || polling !== this.polling) return;
+      this.stop();
+      this.around.onPhase({ phase: 'failed', error: messageOf(error, 'Could not finish Quorvex login.') });
+    } finally {
+      polling.isAsking = false;
+    }
+  }
+
+  private async askStatus(polling: Polling): Promise<Response> {
+    const { state } = polling;
+    const siteUrl = this.around.siteUrl();
+    if (!polling.asksSite) {
+      const query = new URLSearchParams({ state, site_url: siteUrl });
+      const relay = `${await this.around.helperBase()}/setup/quorvex-login/status?${query}`;
+      const response = await localApiFetch(relay, { cache: 'no-store' });
+      if (response.status !== 404 && response.status !== 405) return response;
+      polling.asksSite = true;
+    }
+    return fetch(`${siteUrl}/api/desktop-login/status?state=${state}`, {
+      cache: 'no-store',
+      credentials: 'omit',
+    });
+  }
+}
