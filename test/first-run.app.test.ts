@@ -1,0 +1,109 @@
+import { existsSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { HelperSwitches } from '../peers/helper/switches.ts';
+import { type AppRun, startRun } from './app-kit.ts';
+import { say } from './turn-steps.ts';
+
+let run: AppRun;
+
+afterEach(() => run?.close());
+
+const QUICK: HelperSwitches = { pace: 1, turns: [{ steps: [say('Your first answer.')] }] };
+
+async function startAsNewUser(switches: HelperSwitches): Promise<void> {
+  run = await startRun({
+    firstRun: true,
+    switches,
+    prepare({ env, userData }) {
+      // No login of this machine's user counts, and no browser opens.
+      Object.assign(env, { HOME: join(userData, 'home'), CODEX_HOME: '', ANTHROPIC_API_KEY: '' });
+      env.QUORVEX_OPENED_LOG = join(userData, 'opened.log');
+    },
+  });
+}
+
+async function waitForScreen(id: string): Promise<void> {
+  await run.page.waitForSelector(`#${id}`, { visible: true });
+}
+
+/** A reload finds the user where they were. */
+async function reloadOn(id: string): Promise<void> {
+  await waitForScreen(id);
+  await run.reload();
+  await waitForScreen(id);
+}
+
+async function getFirstAnswer(): Promise<void> {
+  await run.click('#btn-start-chat');
+  await run.send('hello');
+  await run.waitForText('Your first answer.');
+}
+
+test('with Codex: from the browser sign-in to the first answer, through reloads and a cut download', async () => {
+  const cut = { route: 'POST /setup/install-codex', effect: 'cut', bytes: 150, times: 1 } as const;
+  await startAsNewUser({ ...QUICK, faults: [cut] });
+  await reloadOn('setup-splash-screen');
+  // The window's buttons stay within reach.
+  await run.click('#btn-maximize');
+  await run.click('#btn-splash-login');
+  const opened = await vi.waitFor(() => readFile(join(run.userData, 'opened.log'), 'utf8'));
+  await fetch(opened.replace('browser ', '').trim());
+
+  await reloadOn('setup-install-screen');
+  await run.click('#btn-install-claude');
+  await reloadOn('setup-auth-screen');
+  await run.click('#btn-auth-provider-codex');
+
+  await waitForScreen('plugin-setup-screen');
+  const bootstrapFile = join(run.userData, 'quorvex-plugin-bootstrap.json');
+  await writeFile(bootstrapFile, '{"apiKey":"left by a crash"}');
+  await reloadOn('plugin-setup-screen');
+  await vi.waitFor(() => expect(existsSync(bootstrapFile)).toBe(false));
+  await run.click('#btn-install-plugin-setup');
+  await run.click('#btn-close-roblox-studio-setup');
+  await getFirstAnswer();
+  expect(await run.page.evaluate('app.activeChat.provider')).toBe('codex');
+
+  await run.reload();
+  await run.waitForText('Your first answer.');
+});
+
+test('with Claude: from a pasted key to the first answer, past an older helper and a wrong checksum', async () => {
+  await startAsNewUser({
+    ...QUICK,
+    faults: [
+      { route: 'POST /setup/reinstall-claude', effect: 'answer', status: 404 },
+      { route: 'GET /setup/studio-mcp/status', effect: 'answer', status: 404 },
+      { route: 'POST /setup/enable-studio-mcp', effect: 'answer', status: 404 },
+    ],
+  });
+  run.peers.faults.claude.push({
+    route: 'GET /claude-code-releases/:version/:platform/:file',
+    effect: 'answer',
+    status: 200,
+    headers: { 'Content-Type': 'application/octet-stream' },
+    body: 'something else',
+    times: 1,
+  });
+  await run.click('#btn-splash-use-key');
+  await run.page.type('#input-setup-api-key', run.peers.accountKey);
+  await run.page.waitForSelector('#btn-save-setup-api-key:enabled');
+  await run.page.keyboard.press('Enter');
+
+  await run.click('#btn-install-provider-claude');
+  await run.click('#btn-install-claude');
+  await run.click('#btn-checksum-retry');
+  await run.click('#btn-auth-provider-claude');
+  await run.waitForText('Claude terminal opened.', '#auth-recheck-status');
+  const isSignedIn = 'shellBridge.getClaudeCliStatus().then((status) => status.authenticated)';
+  await run.page.waitForFunction(isSignedIn, { polling: 200 });
+  await run.click('#btn-recheck-auth');
+
+  await run.click('#btn-plugin-already-installed');
+  await run.click('#btn-skip-studio-restart-setup');
+  await run.click('#btn-complete-advanced-input-setup:enabled');
+  await getFirstAnswer();
+  expect(await run.page.evaluate('app.activeChat.provider')).toBe('claude');
+});
