@@ -19,7 +19,10 @@ const switches: HelperSwitches = {
 let run: AppRun;
 
 beforeAll(async () => {
-  run = await startRun({ switches, installClis: false });
+  // The start tries the install in the background; this leaves it to the first prompt.
+  const refusal = { route: 'POST /setup/install-codex', effect: 'answer', status: 500, times: 1 } as const;
+  run = await startRun({ switches: { ...switches, faults: [refusal] }, installClis: false });
+  await run.page.waitForFunction('!app.setupFlow.getCodexCliBackgroundInstallPromise()');
 });
 
 afterAll(() => run?.close());

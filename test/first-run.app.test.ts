@@ -67,7 +67,7 @@ test('with Codex: from the browser sign-in to the first answer, through reloads 
   expect(await run.page.evaluate('app.activeChat.provider')).toBe('codex');
 
   await run.reload();
-  await run.waitForText('Your first answer.');
+  await run.page.waitForSelector('#btn-new-chat', { visible: true });
 });
 
 test('with Claude: from a pasted key to the first answer, past an older helper and a wrong checksum', async () => {

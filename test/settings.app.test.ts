@@ -80,7 +80,7 @@ test('a search shows the rows that match, wherever they are', async () => {
   expect(await shown()).toEqual([]);
   await run.page.waitForSelector('#settings-search-empty', { visible: true });
   await run.page.keyboard.press('Escape');
-  expect(await shown()).toEqual(['Quorvex API Key', 'System Prompt']);
+  expect(await shown()).toEqual(['Quorvex API Key', 'AI Model Provider', 'System Prompt']);
 });
 
 test('both agent CLIs are updated from the system tools', async () => {

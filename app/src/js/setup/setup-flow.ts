@@ -18,7 +18,7 @@ import { InstallRace } from './cli/install-race.ts';
 import { InstallScreen } from './cli/install-screen.ts';
 import type { LoginStatus } from './cli/provider-login.ts';
 import { getHelperSetup, postHelperSetup } from './helper-setup.ts';
-import { isAdvancedInputCompleted, skipFirstRunInDevelopment } from './onboarding-flags.ts';
+import { isAdvancedInputCompleted } from './onboarding-flags.ts';
 import { SetupRouter } from './setup-router.ts';
 import { SetupStage } from './setup-stage.ts';
 import type { SetupSteps } from './setup-steps.ts';
@@ -56,9 +56,7 @@ export class SetupFlow implements SetupSteps {
     this.restart = new RestartStep(this);
     this.advancedInput = new AdvancedInputStep(hub, this);
 
-    skipFirstRunInDevelopment();
-    // A new user sees no workspace that is taken away a moment later.
-    if (!this.router.shouldAllowUnavailableProviderShell()) this.stage.wait();
+    if (!hub.apiKey) this.stage.wait();
     // One that a reload or a crash has left holds the account key.
     void removeBootstrapFile();
   }

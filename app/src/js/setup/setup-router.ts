@@ -25,7 +25,7 @@ export class SetupRouter {
   ) {}
 
   /** A returning user gets to the chats even when the provider is missing or signed out. */
-  shouldAllowUnavailableProviderShell(): boolean {
+  private shouldAllowUnavailableProviderShell(): boolean {
     return Boolean(this.hub.apiKey) && isOnboardingComplete();
   }
 

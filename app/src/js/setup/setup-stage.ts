@@ -2,7 +2,7 @@
 import type { ElementId } from '../core/element-ids.ts';
 import { byId } from '../ui/dom.ts';
 import { hideMainScreens, SETUP_SCREENS, type SetupScreen } from '../ui/screens.ts';
-import { isOnboardingComplete } from './onboarding-flags.ts';
+import { isOnboardingComplete, skipFirstRunInDevelopment } from './onboarding-flags.ts';
 
 /** Where each screen stands on the way that a new user is shown, counted from the account. */
 const STATIONS: Readonly<Partial<Record<SetupScreen, number>>> = {
@@ -17,6 +17,12 @@ const PROVIDER_SCREENS: readonly SetupScreen[] = ['setup-install-screen', 'setup
 
 export function setShown(id: ElementId, isShown: boolean): void {
   byId(id).classList.toggle('hidden', !isShown);
+}
+
+/** From the first paint on: a new user sees no workspace that is taken away a moment later. */
+export function coverWorkspaceOfNewUser(): void {
+  skipFirstRunInDevelopment();
+  if (!isOnboardingComplete()) document.body.classList.add('is-onboarding');
 }
 
 export class SetupStage {
