@@ -23,27 +23,9 @@ function onAwaitedClicks(handlers: Readonly<Record<string, () => unknown>>): voi
 
 // ---- remote prompts
 
-export const remotePrompts = {};
-
-export const REMOTE_FRAMES = { remote_prompt: null };
-
 // ---- telemetry
 
-export const ttfwAnalytics = {};
-
-export const TELEMETRY_FRAMES = { dead_air: null };
-
 // ---- task notifications
-
-import type { TaskNotificationManagerApi } from './core/contracts/conversation.ts';
-
-export class TaskNotificationManager implements TaskNotificationManagerApi {
-  readonly enabled = true;
-  readonly soundEnabled = true;
-  setEnabled(): void {}
-  setSoundEnabled(): void {}
-  bindWindowState(): void {}
-}
 
 // ---- rewind
 

@@ -70,6 +70,8 @@ export const ELEMENT_IDS = Object.freeze([
   'collapse-thinking-checkbox',
   'codex-playtest-subagent-control',
   'codex-playtest-subagent-select',
+  'task-completion-notifications-checkbox',
+  'task-completion-sound-checkbox',
   'diff-theme-cards',
   'transparency-setting-group',
   'transparency-checkbox',

@@ -39,6 +39,8 @@ export const KEYS = Object.freeze({
   customPrompt: 'quorvex_custom_prompt',
   diffTheme: 'quorvex_diff_theme',
   sidebarCollapsed: 'quorvex_sidebar_collapsed',
+  taskCompletionNotifications: 'quorvex_task_completion_notifications',
+  taskCompletionSound: 'quorvex_task_completion_sound',
 
   // setup and onboarding
   onboardingComplete: 'quorvex_onboarding_complete',

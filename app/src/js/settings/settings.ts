@@ -53,6 +53,8 @@ export class Settings implements SettingsApi {
     this.check('collapse-thinking-checkbox', isHideThinkingEnabled());
     syncCodexPlaytestSubagentSelect(this.hub);
     this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
+    this.check('task-completion-notifications-checkbox', this.hub.taskNotificationManager.enabled);
+    this.check('task-completion-sound-checkbox', this.hub.taskNotificationManager.soundEnabled);
     this.check('discord-rpc-checkbox', this.hub.isDiscordRpcEnabled());
     this.check('add-quorvex-mcp-server-checkbox', this.hub.isAddQuorvexMCPServerEnabled());
     this.renderStylePanel.open();
@@ -92,6 +94,12 @@ export class Settings implements SettingsApi {
       byId('codex-playtest-subagent-select', HTMLSelectElement).value,
     );
     hub.setAddQuorvexMCPServerEnabled(byId('add-quorvex-mcp-server-checkbox', HTMLInputElement).checked);
+    hub.taskNotificationManager.setEnabled(
+      byId('task-completion-notifications-checkbox', HTMLInputElement).checked,
+    );
+    hub.taskNotificationManager.setSoundEnabled(
+      byId('task-completion-sound-checkbox', HTMLInputElement).checked,
+    );
     hub.setAccountKey(key);
     if (isPromptSaved) this.close();
     else hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');

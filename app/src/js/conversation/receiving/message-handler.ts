@@ -13,6 +13,8 @@ import {
   isClaudeFreshSessionActionReady,
 } from '../errors/fresh-session.ts';
 import { onError } from '../errors/turn-errors.ts';
+import { onRemotePrompt } from '../remote/remote-prompt-frame.ts';
+import { onDeadAir } from '../telemetry/dead-air.ts';
 import { onCommandOutput, onWorkingHint } from './activity.ts';
 import { onBlenderImportProgress, onBlenderInstall, onBlenderPreview } from './blender.ts';
 import {
@@ -76,9 +78,8 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
   [MSG.AGENT_TEXT]: onAgentText,
   [MSG.THINKING]: onThinking,
 
-  ...notYet.TELEMETRY_FRAMES,
-
-  ...notYet.REMOTE_FRAMES,
+  [MSG.DEAD_AIR]: onDeadAir,
+  [MSG.REMOTE_PROMPT]: onRemotePrompt,
 
   [MSG.STUDIO_RESTART_NEEDED]: onStudioRestartNeeded,
 

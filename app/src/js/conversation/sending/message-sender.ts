@@ -102,7 +102,7 @@ export class MessageSender implements MessageSenderApi {
         });
         return;
       case 'steer':
-        this.steering.steerActiveTurn(content, images, chat, execution);
+        this.steering.steerActiveTurn(content, images, chat, execution, submission.submittedAt);
         return;
       case 'queue':
         this.queue.add(chat.id, {

@@ -37,6 +37,7 @@ export class Steering {
     images: ImageAttachment[],
     chat: Chat,
     execution: ExecutionSelection,
+    submittedAt: number,
   ): boolean {
     const { hub } = this;
     this.showSteer(content, images, chat);
@@ -75,6 +76,15 @@ export class Steering {
       state: 'pending',
     });
     if (useQuorvexCredits) hub.quorvexHarness.warmParser();
+    hub.aiProviderAnalytics.startTurn({
+      chatId: chat.id,
+      turnId: `${chat.id}:steer:${requestId}`,
+      provider,
+      model,
+      useQuorvexCredits,
+      projectDir: hub.projectDir,
+      startedAt: submittedAt > (hub.processingStartedAt.get(chat.id) ?? 0) ? submittedAt : clientSentAtMs,
+    });
     return true;
   }
 

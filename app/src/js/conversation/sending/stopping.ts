@@ -29,6 +29,7 @@ export class Stopping {
       console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);
       return;
     }
+    if (!this.turns.of(chatId).runtimeWait) hub.aiProviderAnalytics.trackLongThinkingStop(chatId);
     if (!hub.wsManager.send({ type: 'stop', session_id: chatId })) {
       console.warn('[STOP] Not connected: ending the turn here:', chatId);
       endTurnHere(hub, chatId, 'stopped');

@@ -15,6 +15,7 @@ import { isUnwritableChat } from '../../core/storage-state.ts';
 import { settleLeftovers } from '../../timeline/turns/leftovers.ts';
 import { isSteerItem } from '../../timeline/turns/message-meta.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { measureTimeToFirstWrite, reportTurnStart } from '../telemetry/sent-turns.ts';
 import { closeStatus, endTurnHere } from '../turn-closing.ts';
 import { describeExecution, getExecutionSelection, getShownProvider } from './execution.ts';
 import { describeImageOnlyPrompt } from './history.ts';
@@ -98,6 +99,7 @@ export class TurnStart {
     };
     hub.saveProjects();
     this.markRunning(chat, options.submittedAt);
+    reportTurnStart(hub, frame);
     if (!selection.useQuorvexCredits) return this.write(turn);
     hub.quorvexHarness.warmParser();
     void this.writeWhenRuntimeIsReady(turn);
@@ -229,6 +231,7 @@ export class TurnStart {
       return false;
     }
     hub.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
+    measureTimeToFirstWrite(hub, frame, clientSentAtMs);
     const operation: SentOperation = {
       id: `${chat.id}:${clientSentAtMs}`,
       kind,

@@ -1,64 +1,212 @@
 /** Reports to the site how the turns of each AI provider go. Nobody waits for a report, and none disturbs a turn. */
-
-import type { AiProviderAnalyticsApi, ProviderEvent } from '../../core/contracts/conversation.ts';
+import { ChatMap } from '../../core/chat-map.ts';
+import type {
+  AiProviderAnalyticsApi,
+  EmitOptions,
+  ProviderEvent,
+  ProviderFailure,
+  ReportedTurn,
+} from '../../core/contracts/conversation.ts';
+import { cutText } from '../../core/cut-text.ts';
 import type { Hub } from '../../core/hub.ts';
-import { siteUrlFromConfig } from '../../core/urls.ts';
-import { getClientProfile } from './client-profile.ts';
+import type { TurnEnded } from '../../core/turn-events.ts';
+import type { InboundFrame, Received } from '../../protocol/frames.ts';
+import { MSG } from '../../protocol/messages.ts';
+import { getTargetProvider } from '../receiving/frame-context.ts';
+import { type Fields, readFields } from '../receiving/payload.ts';
+import { normalizeLabel, ProviderEvents } from './provider-events.ts';
+import { normalizeStreamDiagnostics } from './stream-diagnostics.ts';
+import { isBareThinkingHint, isStreamClosedError, readReplyText, showsOutput } from './turn-output.ts';
+import { withoutKeys } from './without-keys.ts';
 
-const RETRY_DELAY_MS = 100;
+const LONG_THINKING_STOP_THRESHOLD_MS = 120_000;
+const FIRST_OUTPUT_MAX_POST_ATTEMPTS = 3;
+const MAX_ERROR_TEXT_LENGTH = 600;
 
-/** A text without line breaks and double blanks, or the fallback when nothing is left of it. */
-function label(value: unknown, fallback = 'unknown'): string {
-  return (typeof value === 'string' && value.trim().replace(/\s+/g, ' ')) || fallback;
+/** What every event of a turn says about it. */
+interface TurnFields {
+  chat_id: string;
+  turn_id: string;
+  provider: string;
+  model: string;
+  route_priority: string;
+  use_quorvex_credits: boolean;
+  project_dir: string | null;
+  source_mode: string | null;
 }
 
-function eventIdOf(event: ProviderEvent): string {
-  if (event.event_id) return event.event_id;
-  const turn = label(event.turn_id, `${label(event.chat_id, 'unknown-chat')}:${Date.now()}`);
-  return [turn, label(event.event_type), label(event.source)].join(':');
+interface PendingTurn {
+  fields: TurnFields;
+  startedAt: number;
+  /** Posted, or on its way. */
+  firstOutputEmitted: boolean;
+  /** The first bare "Thinking" only says that the helper has the turn. */
+  initialBareThinkingExcluded: boolean;
+  hasShownOutput: boolean;
 }
+
+function describeTurn(turn: ReportedTurn): TurnFields {
+  const { useQuorvexCredits = false } = turn;
+  const projectDir = turn.projectDir?.trim() || null;
+  return {
+    chat_id: turn.chatId,
+    turn_id: turn.turnId,
+    provider: normalizeLabel(turn.provider),
+    model: normalizeLabel(turn.model),
+    route_priority: turn.routePriority ?? (useQuorvexCredits ? 'economy' : 'byo'),
+    use_quorvex_credits: useQuorvexCredits,
+    project_dir: projectDir,
+    source_mode: turn.mode ?? (projectDir ? 'filesync' : 'sourcecontrol'),
+  };
+}
+
+function shortenErrorText(text: string): string {
+  const line = normalizeLabel(text, '');
+  return line.length > MAX_ERROR_TEXT_LENGTH ? `${cutText(line, MAX_ERROR_TEXT_LENGTH - 1)}...` : line;
+}
+
+const wholeMs = (ms: number): number => Math.max(0, Math.round(ms));
 
 export class AiProviderAnalytics implements AiProviderAnalyticsApi {
-  /** Sent or on their way, in this page load. */
-  private readonly emittedIds = new Set<string>();
+  private readonly events: ProviderEvents;
+  private readonly pendingTurns: ChatMap<PendingTurn>;
 
-  constructor(private readonly hub: Hub) {}
-
-  emit(event: ProviderEvent, { maxAttempts = 1 }: { maxAttempts?: number } = {}): boolean {
-    const eventId = eventIdOf(event);
-    if (this.emittedIds.has(eventId)) return false;
-    this.emittedIds.add(eventId);
-    const report = { ...event, event_id: eventId, client: getClientProfile() };
-    this.deliver(report, Math.max(1, Math.round(maxAttempts))).catch((error: unknown) => {
-      this.emittedIds.delete(eventId);
-      console.warn(`[AI_PROVIDER_ANALYTICS] Could not report ${event.event_type}:`, error);
-    });
-    return true;
+  constructor(private readonly hub: Hub) {
+    this.events = new ProviderEvents(hub);
+    this.pendingTurns = new ChatMap(hub);
+    hub.store.turns.observe((frame, chatId) => chatId && this.noteFrame(chatId, frame));
+    hub.store.turns.onEnded((end) => this.finishTurn(end));
   }
 
-  private async deliver(report: object, attempts: number): Promise<void> {
-    for (let attempt = 1; ; attempt += 1) {
-      try {
-        return await this.post(report);
-      } catch (error) {
-        if (attempt >= attempts) throw error;
-        await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
-      }
+  emit(event: ProviderEvent, options?: EmitOptions): boolean {
+    return this.events.emit(event, options);
+  }
+
+  startTurn(turn: ReportedTurn): void {
+    const { chatId, turnId, startedAt = 0 } = turn;
+    if (!chatId || !turnId || this.pendingTurns.get(chatId)?.fields.turn_id === turnId) return;
+    const fields = describeTurn(turn);
+    this.pendingTurns.set(chatId, {
+      fields,
+      startedAt: startedAt > 0 ? startedAt : Date.now(),
+      firstOutputEmitted: false,
+      initialBareThinkingExcluded: false,
+      hasShownOutput: false,
+    });
+    this.emit({
+      ...fields,
+      event_type: 'turn_started',
+      source: 'desktop_turn_start',
+      reason: 'turn_started',
+      duration_ms: 0,
+      threshold_ms: 0,
+    });
+  }
+
+  trackProviderFail(failure: ProviderFailure): void {
+    const { chatId, source, reason, errorText = '', thresholdMs = 0 } = failure;
+    const turn = this.pendingTurns.get(chatId);
+    const startedAt = turn?.startedAt ?? this.hub.processingStartedAt.get(chatId) ?? Date.now();
+    this.emit({
+      ...(turn?.fields ?? this.describeUnknownTurn(chatId, startedAt)),
+      event_type: 'provider_fail',
+      source,
+      reason: withoutKeys(this.hub, reason),
+      duration_ms: wholeMs(failure.durationMs ?? Date.now() - startedAt),
+      threshold_ms: wholeMs(thresholdMs),
+      // In this order: a key that was cut in two would not be found.
+      error_text: shortenErrorText(withoutKeys(this.hub, errorText)),
+      diagnostics: normalizeStreamDiagnostics(failure.diagnostics),
+    });
+  }
+
+  trackLongThinkingStop(chatId: string): void {
+    const startedAt = this.hub.processingStartedAt.get(chatId);
+    if (!startedAt || this.pendingTurns.get(chatId)?.hasShownOutput) return;
+    const durationMs = Date.now() - startedAt;
+    if (durationMs < LONG_THINKING_STOP_THRESHOLD_MS) return;
+    this.trackProviderFail({
+      chatId,
+      source: 'user_stop_after_120s',
+      reason: 'long_thinking_user_stopped',
+      durationMs,
+      thresholdMs: LONG_THINKING_STOP_THRESHOLD_MS,
+    });
+  }
+
+  private noteFrame(chatId: string, frame: Received<InboundFrame>): void {
+    if (frame.type === MSG.WORKING_HINT) this.noteWorkingHint(chatId, readFields(frame.content));
+    else if (showsOutput(frame)) this.noteFirstOutput(chatId, frame.type);
+    this.trackStreamClosedError(chatId, readReplyText(frame));
+  }
+
+  /** An error is taken from here: by the time its frame is observed, the chat's next turn may have begun. */
+  private finishTurn({ chatId, reason, text }: TurnEnded): void {
+    if (text && (reason === 'error' || reason === 'unsent')) {
+      this.noteFirstOutput(chatId, 'error');
+      this.trackStreamClosedError(chatId, text);
     }
+    this.pendingTurns.delete(chatId);
   }
 
-  private async post(report: object): Promise<void> {
-    const apiKey = this.hub.getEffectiveApiKey();
-    if (!apiKey) throw new Error('Missing API key');
-    const response = await fetch(`${siteUrlFromConfig(this.hub.config)}/api/analytics/ai-provider-event`, {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
-      body: JSON.stringify(report),
-      // The window may close right after the event that it reports.
-      keepalive: true,
+  private noteWorkingHint(chatId: string, hint: Fields): void {
+    const turn = this.pendingTurns.get(chatId);
+    if (!turn) return;
+    turn.hasShownOutput = true;
+    if (isBareThinkingHint(hint) && !turn.initialBareThinkingExcluded)
+      turn.initialBareThinkingExcluded = true;
+    else this.noteFirstOutput(chatId, 'working_hint');
+  }
+
+  private noteFirstOutput(chatId: string, reason: string): void {
+    const turn = this.pendingTurns.get(chatId);
+    if (!turn || turn.firstOutputEmitted) return;
+    const durationMs = Date.now() - turn.startedAt;
+    if (durationMs < 0) return;
+    turn.hasShownOutput = true;
+    turn.firstOutputEmitted = this.emit(
+      {
+        ...turn.fields,
+        event_type: 'first_output',
+        source: 'desktop_first_output',
+        reason,
+        duration_ms: wholeMs(durationMs),
+        threshold_ms: 0,
+      },
+      {
+        maxAttempts: FIRST_OUTPUT_MAX_POST_ATTEMPTS,
+        // The turn's next output tries again.
+        onFailure: () => {
+          turn.firstOutputEmitted = false;
+        },
+      },
+    );
+  }
+
+  private trackStreamClosedError(chatId: string, errorText: string): void {
+    if (!isStreamClosedError(errorText)) return;
+    this.trackProviderFail({
+      chatId,
+      source: 'stream_disconnect',
+      reason: 'stream_closed_before_completion',
+      errorText,
     });
-    if (response.ok) return;
-    const answer = (await response.text()) || 'empty response';
-    throw new Error(`AI provider analytics ingest failed (${response.status}): ${answer}`);
+  }
+
+  /** A turn that this page didn't start, or that is over. */
+  private describeUnknownTurn(chatId: string, startedAt: number): TurnFields {
+    const { hub } = this;
+    const chat = hub.store.getChatById(chatId) ?? hub.store.getActiveChat();
+    const isManaged = hub.isUseQuorvexCreditsEnabled();
+    return {
+      chat_id: chatId,
+      turn_id: `${chatId}:${startedAt}`,
+      provider: getTargetProvider(hub, chat),
+      model: normalizeLabel(chat?.model || hub.normalizeSelectedModel(hub.selectedModel)),
+      route_priority: isManaged ? hub.getQuorvexCreditsRoutePriority() : 'byo',
+      use_quorvex_credits: isManaged,
+      project_dir: null,
+      source_mode: null,
+    };
   }
 }

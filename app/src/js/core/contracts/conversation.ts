@@ -1,6 +1,6 @@
 /** Sending, receiving and what hangs on a turn, as other features use them. */
 import type { InboundFrame, TurnFields } from '../../protocol/frames.ts';
-import type { Chat, ImageAttachment, ProviderId, QueuedPrompt } from '../records.ts';
+import type { Chat, ImageAttachment, ProviderId, QueuedPrompt, RoutePriority } from '../records.ts';
 import type { TurnEnded, TurnEndReason } from '../turn-events.ts';
 
 export type SendMode = 'queue' | 'steer';
@@ -200,13 +200,71 @@ export interface ProviderEvent {
   [field: string]: unknown;
 }
 
+export interface EmitOptions {
+  maxAttempts?: number;
+  onSuccess?(): void;
+  /** After the last attempt. */
+  onFailure?(error: unknown): void;
+}
+
+export interface MeasuredTurn {
+  chatId: string;
+  turnId: string;
+  provider: string;
+  model: string;
+  projectDir?: string | null;
+  /** Now, unless given. */
+  startedAt?: number;
+}
+
+export interface ReportedTurn extends MeasuredTurn {
+  /** Unless given, "economy" on the managed route and "byo" off it. */
+  routePriority?: RoutePriority | 'byo';
+  useQuorvexCredits?: boolean;
+  /** Unless given, by whether there is a project folder. */
+  mode?: 'filesync' | 'sourcecontrol';
+}
+
+export interface ProviderFailure {
+  chatId: string;
+  /** Where it was noticed. A turn reports one failure for each source. */
+  source: string;
+  reason: string;
+  errorText?: string;
+  diagnostics?: unknown;
+  /** Since the turn's start, unless given. */
+  durationMs?: number;
+  thresholdMs?: number;
+}
+
+/** Follows a turn's output and its end by itself, at `store.turns`. */
 export interface AiProviderAnalyticsApi {
-  emit(event: ProviderEvent, options?: { maxAttempts?: number }): boolean;
+  /** False for an id that has been reported. */
+  emit(event: ProviderEvent, options?: EmitOptions): boolean;
+  /** Takes the place of the chat's turn before it, as a steer does. */
+  startTurn(turn: ReportedTurn): void;
+  trackProviderFail(failure: ProviderFailure): void;
+  /** The user stops the chat's turn: a failure, when it has shown nothing for two minutes. */
+  trackLongThinkingStop(chatId: string): void;
+}
+
+/** Follows a turn's edits and its end by itself. */
+export interface TtfwAnalyticsApi {
+  startTurn(turn: MeasuredTurn): void;
+}
+
+/** As received: unchecked. */
+export interface RemotePrompt {
+  readonly id?: unknown;
+  readonly prompt?: unknown;
+  readonly model?: unknown;
+}
+
+export interface RemotePromptRunnerApi {
+  handle(frame: RemotePrompt): void;
 }
 
 /** Managers that nobody asks for anything yet. */
-export type RemotePromptRunnerApi = object;
-export type TtfwAnalyticsApi = object;
 
 /** Operations of the hub that belong to the conversation. */
 export interface ConversationOperations {

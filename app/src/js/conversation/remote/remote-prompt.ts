@@ -1,0 +1,207 @@
+/** Runs a prompt from the web dashboard as an ordinary turn, and tells the dashboard how it goes. */
+import { ChatMap } from '../../core/chat-map.ts';
+import type { RemotePrompt, RemotePromptRunnerApi, SendOptions } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import { readText, readTrimmedText } from '../../core/outside-values.ts';
+import type { Chat } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
+import type { TurnEnded } from '../../core/turn-events.ts';
+import { findSavedModel } from '../../models/model-catalog.ts';
+import type { InboundFrame, Received } from '../../protocol/frames.ts';
+import { MSG } from '../../protocol/messages.ts';
+import { isApiKeyValidated, resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
+import { readReply } from '../receiving/payload.ts';
+import { withoutKeys } from '../telemetry/without-keys.ts';
+import { RunEvents, type RunStatus, type Timer, type Transport } from './run-events.ts';
+
+const PROMPT_ID = /^[\w-]{1,100}$/;
+const MAX_SEEN_IDS = 50;
+/** After an error or a stop: an automatic retry that begins meanwhile continues the run. */
+const END_GRACE_MS = 12_000;
+
+interface Surroundings extends Transport {
+  isKeyValid(): boolean;
+}
+
+const PLATFORM: Surroundings = {
+  fetchImpl: (url, init) => fetch(url, init),
+  setTimer: (step, delayMs) => setTimeout(step, delayMs),
+  clearTimer: (timer) => clearTimeout(timer),
+  isKeyValid: () => isApiKeyValidated(),
+};
+
+/** A run that has begun and not yet ended. */
+interface Job {
+  chatId: string;
+  events: RunEvents;
+  pendingEnd: { status: RunStatus; endTimer: Timer } | null;
+  sawOutput: boolean;
+  /** Until the next output. */
+  errorSeen: boolean;
+}
+
+function turnDown(events: RunEvents, text: string, status: RunStatus): void {
+  events.report({ kind: 'text', text });
+  events.report({ kind: 'status', text: status });
+}
+
+export class RemotePromptRunner implements RemotePromptRunnerApi {
+  private readonly surroundings: Surroundings;
+  private readonly jobs: ChatMap<Job>;
+  /** The edge may deliver a prompt twice. Oldest first. */
+  private seenIds: string[] = [];
+
+  constructor(
+    private readonly hub: Hub,
+    replacements: Partial<Surroundings> = {},
+  ) {
+    this.surroundings = { ...PLATFORM, ...replacements };
+    this.jobs = new ChatMap(hub, (job) => this.finish(job, job.pendingEnd?.status ?? 'error'));
+    hub.store.turns.observe((frame, chatId) => this.observe(frame, chatId));
+    hub.store.turns.onEnded((end) => this.noteEndWithoutFrame(end));
+  }
+
+  handle(frame: RemotePrompt): void {
+    const { hub } = this;
+    const id = PROMPT_ID.exec(readText(frame.id))?.[0] ?? '';
+    if (this.seenIds.includes(id)) return;
+    if (id) this.seenIds = [...this.seenIds, id].slice(-MAX_SEEN_IDS);
+    console.log('[REMOTE_PROMPT] Received', id || '(no id)');
+
+    const prompt = readTrimmedText(frame.prompt);
+    const apiKey = hub.getEffectiveApiKey().trim();
+    const edgeUrl = resolveEdgeUrlForApiKey(apiKey, hub.config.edgeUrl);
+    const events = new RunEvents({ id, apiKey, edgeUrl }, this.surroundings);
+    const refusal = this.findRefusal(prompt, apiKey);
+    const chat = refusal ? null : this.pickChat();
+    if (chat) {
+      this.run(chat, prompt, this.resolveModel(frame.model), events);
+      return;
+    }
+    const reason = refusal ?? 'Open a project in Quorvex first.';
+    console.warn('[REMOTE_PROMPT] Not running:', reason);
+    turnDown(events, reason, 'ignored');
+  }
+
+  private findRefusal(prompt: string, apiKey: string): string | null {
+    if (!prompt) return 'Empty prompt.';
+    return apiKey && this.surroundings.isKeyValid() ? null : 'Quorvex has no valid API key set.';
+  }
+
+  private pickChat(): Chat | null {
+    const { hub } = this;
+    const open = hub.store.getActiveChat();
+    if (open && this.isUntouched(open)) return open;
+    const project =
+      hub.projects.find(({ id }) => id === hub.activeProjectId) ??
+      hub.projects.find(({ chats }) => chats.some(({ id }) => id === open?.id)) ??
+      hub.projects[0];
+    return project ? hub.chatManager.createInProject(project.id) : null;
+  }
+
+  /** A chat whose file hasn't been read may hold a whole conversation. */
+  private isUntouched(chat: Chat): boolean {
+    if (isUnwritableChat(chat) || this.hub.isChatProcessing(chat.id)) return false;
+    return !chat.timeline?.some(({ type }) => type === 'user');
+  }
+
+  /** A model that the catalog doesn't know leaves the choice to the composer. */
+  private resolveModel(model: unknown): SendOptions {
+    const executionModel = findSavedModel(model);
+    const executionProvider = executionModel && this.hub.getProviderForModel(executionModel);
+    return executionModel && executionProvider ? { executionProvider, executionModel } : {};
+  }
+
+  private run(chat: Chat, prompt: string, choice: SendOptions, events: RunEvents): void {
+    const earlier = this.jobs.get(chat.id);
+    if (earlier) this.finish(earlier, 'stopped');
+    if (!this.send(chat, prompt, choice)) {
+      turnDown(events, "Quorvex couldn't start this run.", 'error');
+      return;
+    }
+    this.jobs.set(chat.id, { chatId: chat.id, events, pendingEnd: null, sawOutput: false, errorSeen: false });
+    events.report({ kind: 'status', text: 'running' });
+  }
+
+  private send(chat: Chat, prompt: string, choice: SendOptions): boolean {
+    try {
+      return this.hub.messageSender.sendContentToChat(prompt, chat, false, [], {
+        ...choice,
+        submittedAt: Date.now(),
+      });
+    } catch (error) {
+      console.error('[REMOTE_PROMPT] Send failed:', error);
+      return false;
+    }
+  }
+
+  private observe({ type, content, error }: Received<InboundFrame>, chatId: string | null): void {
+    const job = this.jobs.get(chatId ?? '');
+    if (!job) return;
+    switch (type) {
+      case MSG.AGENT_TEXT:
+      case MSG.EMIT:
+        this.noteOutput(job, readReply(content, 'text', 'message').trim());
+        return;
+      case MSG.ERROR:
+        this.reportText(
+          job,
+          readReply(content, 'message', 'error', 'text').trim() || readTrimmedText(error) || 'Error',
+        );
+        job.errorSeen = true;
+        this.scheduleEnd(job, 'error');
+        return;
+      case MSG.STOPPED:
+        this.scheduleEnd(job, 'stopped');
+        return;
+      case MSG.DONE:
+        if (job.errorSeen) this.scheduleEnd(job, 'error');
+        else this.finish(job, 'done');
+        return;
+      default:
+        if (this.hub.isChatProcessing(job.chatId)) this.cancelEnd(job);
+    }
+  }
+
+  /** No retry follows such an end, so there is nothing to wait for. */
+  private noteEndWithoutFrame({ chatId, reason, text, byFrame }: TurnEnded): void {
+    const job = this.jobs.get(chatId);
+    if (!job || byFrame) return;
+    if (text) this.reportText(job, text);
+    this.finish(job, reason === 'stopped' ? 'stopped' : 'error');
+  }
+
+  private noteOutput(job: Job, text: string): void {
+    if (!text) return;
+    this.reportText(job, text);
+    // Words that trail a turn's end are followed by no other end.
+    if (!this.hub.isChatProcessing(job.chatId)) return;
+    job.errorSeen = false;
+    this.cancelEnd(job);
+  }
+
+  private reportText(job: Job, text: string): void {
+    job.events.report({ kind: 'text', text: `${job.sawOutput ? '\n\n' : ''}${withoutKeys(this.hub, text)}` });
+    job.sawOutput = true;
+  }
+
+  private scheduleEnd(job: Job, status: RunStatus): void {
+    this.cancelEnd(job);
+    const endTimer = this.surroundings.setTimer(() => {
+      if (this.hub.isChatProcessing(job.chatId)) this.scheduleEnd(job, status);
+      else this.finish(job, status);
+    }, END_GRACE_MS);
+    job.pendingEnd = { status, endTimer };
+  }
+
+  private cancelEnd(job: Job): void {
+    this.surroundings.clearTimer(job.pendingEnd?.endTimer);
+    job.pendingEnd = null;
+  }
+
+  private finish(job: Job, status: RunStatus): void {
+    this.cancelEnd(job);
+    this.jobs.delete(job.chatId);
+    job.events.report({ kind: 'status', text: status });
+  }
+}

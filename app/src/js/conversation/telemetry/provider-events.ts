@@ -1,0 +1,62 @@
+/** The way of a provider event to the site: once for each id, in the background. */
+import type { EmitOptions, ProviderEvent } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import { readTrimmedText } from '../../core/outside-values.ts';
+import { getClientProfile } from './client-profile.ts';
+import { postReport, type ReportRoute } from './post-report.ts';
+
+const LOG_PREFIX = '[AI_PROVIDER_ANALYTICS]';
+const ANALYTICS_RETRY_DELAY_MS = 100;
+
+// The window may close right after the event that it reports.
+const ROUTE: ReportRoute = {
+  path: '/api/analytics/ai-provider-event',
+  name: 'AI provider analytics',
+  keepalive: true,
+};
+
+/** A text without line breaks and double blanks, or the fallback when nothing is left of it. */
+export function normalizeLabel(value: unknown, fallback = 'unknown'): string {
+  return readTrimmedText(value).replace(/\s+/g, ' ') || fallback;
+}
+
+/** Without the reason: a turn reports once for each type and source. */
+function eventIdOf(event: ProviderEvent): string {
+  if (event.event_id) return event.event_id;
+  const turn = normalizeLabel(
+    event.turn_id,
+    `${normalizeLabel(event.chat_id, 'unknown-chat')}:${Date.now()}`,
+  );
+  return [turn, normalizeLabel(event.event_type), normalizeLabel(event.source)].join(':');
+}
+
+export class ProviderEvents {
+  /** Sent or on their way, in this page load. */
+  private readonly emittedIds = new Set<string>();
+
+  constructor(private readonly hub: Hub) {}
+
+  emit(event: ProviderEvent, { maxAttempts = 1, onSuccess, onFailure }: EmitOptions = {}): boolean {
+    const eventId = eventIdOf(event);
+    if (this.emittedIds.has(eventId)) return false;
+    this.emittedIds.add(eventId);
+    const report = { ...event, event_id: eventId, client: getClientProfile() };
+    this.deliver(report, Math.max(1, Math.round(maxAttempts))).then(onSuccess, (error: unknown) => {
+      this.emittedIds.delete(eventId);
+      onFailure?.(error);
+      console.warn(`${LOG_PREFIX} Could not report ${event.event_type}:`, error);
+    });
+    return true;
+  }
+
+  private async deliver(report: object, attempts: number): Promise<void> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await postReport(this.hub, ROUTE, report);
+      } catch (error) {
+        if (attempt >= attempts) throw error;
+        await new Promise((resolve) => setTimeout(resolve, ANALYTICS_RETRY_DELAY_MS));
+      }
+    }
+  }
+}
