@@ -14,6 +14,7 @@ import { DEGENERATION_RETRY_TEXT } from '../../timeline/error-cards/quiet-lines.
 import { type FrameContext, getTargetProvider, type Recoveries } from '../receiving/frame-context.ts';
 import { parseContent, readFields, readReply } from '../receiving/payload.ts';
 import { endTurn, persistProviderSessionState } from '../receiving/turn-end.ts';
+import { reportFailure } from '../telemetry/classified-failures.ts';
 import { aside } from '../turn-closing.ts';
 import {
   type Card,
@@ -86,6 +87,7 @@ interface Incident extends TurnError {
 
 function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, incident: Incident): void {
   const { chat, request } = incident;
+  aside(() => reportFailure(hub, chat.id, failure, incident.text));
   function addCard({ text, ...options }: Card): void {
     const failedCompact = request?.kind === 'compact';
     if (text) hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id), { ...options, failedCompact });

@@ -9,6 +9,7 @@ import type {
 } from '../../core/contracts/conversation.ts';
 import { cutText } from '../../core/cut-text.ts';
 import type { Hub } from '../../core/hub.ts';
+import { readTrimmedText } from '../../core/outside-values.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
@@ -138,6 +139,9 @@ export class AiProviderAnalytics implements AiProviderAnalyticsApi {
     if (frame.type === MSG.WORKING_HINT) this.noteWorkingHint(chatId, readFields(frame.content));
     else if (showsOutput(frame)) this.noteFirstOutput(chatId, frame.type);
     this.trackStreamClosedError(chatId, readReplyText(frame));
+    if (frame.type !== MSG.CLAUDE_SESSION_NOTICE) return;
+    const reason = readTrimmedText(readFields(frame.content).reason);
+    if (reason) this.trackProviderFail({ chatId, source: 'claude_session', reason });
   }
 
   /** An error is taken from here: by the time its frame is observed, the chat's next turn may have begun. */

@@ -264,8 +264,6 @@ export interface RemotePromptRunnerApi {
   handle(frame: RemotePrompt): void;
 }
 
-/** Managers that nobody asks for anything yet. */
-
 /** Operations of the hub that belong to the conversation. */
 export interface ConversationOperations {
   sendDiscordPresence(): void;
