@@ -24,6 +24,7 @@ import { ensureStudioGame, hasScript, studioGameFolder } from '../shared/studio-
 import { asRecord, asText, type Fields } from '../shared/values.ts';
 import { playAgent } from './agent/agent.ts';
 import { Connection } from './connection.ts';
+import { EdgeRelay } from './edge-relay.ts';
 import { Sessions } from './sessions.ts';
 import { setupRoutes } from './setup.ts';
 import { DocumentStore } from './storage.ts';
@@ -212,6 +213,17 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
     }).catch(() => {});
   }
 
+  function broadcast(frame: InboundFrame | Fields): void {
+    for (const connection of connections) connection.send(frame);
+  }
+
+  const relay = new EdgeRelay(edgeUrl, broadcast);
+
+  function onFrame(frame: Fields): void {
+    if (frame.type === 'set_api_key') relay.useKey(asText(frame.api_key));
+    options.onFrame?.(frame);
+  }
+
   const service = await serve(
     {
       routes: {
@@ -241,7 +253,7 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
             switches,
             takeScript,
             charge,
-            onFrame: options.onFrame ?? (() => {}),
+            onFrame,
             onProblem: options.onProblem ?? throwProblem,
           });
           connections.add(connection);
@@ -255,10 +267,9 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
   return {
     port: service.port,
     token,
-    broadcast(frame) {
-      for (const connection of connections) connection.send(frame);
-    },
+    broadcast,
     async close() {
+      relay.useKey('');
       for (const client of sockets.clients) client.terminate();
       await service.close();
     },

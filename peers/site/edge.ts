@@ -62,7 +62,6 @@ export function edgeRoutes(accounts: Accounts, withAccount: WithAccount, gameFol
         restored ? { success: true } : { success: false, error: 'The script could not be written.' },
       );
     },
-    'POST /edge/remote-prompt/:id/events': withAccount(accepted),
 
     /** From the helper, at the end of a turn. */
     'POST /edge/turn-charges': withAccount(async (request, account) => {

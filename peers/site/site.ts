@@ -5,6 +5,8 @@ import type { Deployment } from '../../app/src/js/core/service-settings.ts';
 import { type Answer, failure, json, type PeerRequest, page, type Routes, text } from '../shared/http.ts';
 import { asRecord, asText, isRecord } from '../shared/values.ts';
 import type { Accounts } from './accounts.ts';
+import { analyticsRoutes } from './analytics.ts';
+import { dashboardRoutes } from './dashboard.ts';
 import { edgeRoutes, type WithAccount } from './edge.ts';
 import { INPUT_VIDEO } from './input-video.ts';
 
@@ -63,8 +65,7 @@ export function siteRoutes({ environment, accounts, gameFolder, helperExecutable
       finishedLogins.set(state, await accounts.issueKey());
       return page('You are signed in', 'Quorvex Studio picks it up by itself. You can close this page.');
     },
-    'GET /dashboard': async () =>
-      page('Dashboard', `A new key of your local account: ${await accounts.issueKey()}`),
+    ...dashboardRoutes(accounts, withAccount),
     'GET /download': () => page('Download', 'You run Quorvex Studio from its source.'),
     'GET /support': () => page('Support', 'Nobody answers here: this is the local site.'),
 
@@ -96,8 +97,7 @@ export function siteRoutes({ environment, accounts, gameFolder, helperExecutable
       accounts.commitsOf(account).set(asText(chatId), asRecord(request.json));
       return json({});
     }),
-    'POST /api/analytics/ai-provider-event': withAccount(() => json({})),
-    'POST /api/analytics/ttfw-event': withAccount(() => json({})),
+    ...analyticsRoutes(withAccount),
     'POST /api/crash-report': () => json({}),
 
     'GET /plugin/version': () => {

@@ -1,0 +1,157 @@
+/** What the dashboard hears of prompts that the real sender and handler run. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestChat } from '../../testing/test-hub.ts';
+import { createTurnKit, type TurnKit } from '../../testing/turn-kit.ts';
+import { RemotePromptRunner } from './remote-prompt.ts';
+import type { RunEvent } from './run-events.ts';
+
+let kit: TurnKit;
+let batches: string[][];
+/** Of the next posts; after them, 200. */
+let statuses: number[];
+let isKeyValid: boolean;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  batches = [];
+  statuses = [];
+  isKeyValid = true;
+  kit = createTurnKit();
+  const { hub } = kit;
+  hub.chatManager.createInProject = (projectId) => {
+    const chat = createTestChat({ id: 'new' });
+    hub.store.addChat(projectId, chat);
+    hub.store.setActiveChat(chat.id);
+    return chat;
+  };
+  hub.remotePrompts = new RemotePromptRunner(hub, {
+    isKeyValid: () => isKeyValid,
+    async fetchImpl(_url, { body }) {
+      batches.push(JSON.parse(String(body)).events.map(({ text }: RunEvent) => text));
+      return new Response(null, { status: statuses.shift() ?? 200 });
+    },
+  });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const handIn = (fields: object = {}) =>
+  kit.receive('remote_prompt', { id: 'run-1', prompt: ' gems ', ...fields });
+const say = (text: string) => kit.receive('agent_text', { content: { text } });
+const disconnect = () => Reflect.set(kit.hub.wsManager, 'state', 'backoff');
+
+async function heardAfter(ms: number): Promise<string[]> {
+  await vi.advanceTimersByTimeAsync(ms);
+  return batches.flat();
+}
+
+test('a prompt that is delivered twice runs once, and its texts travel together, without a key', async () => {
+  handIn();
+  handIn();
+  await heardAfter(0);
+  say('one');
+  await heardAfter(600);
+  say('two: test-key');
+  await heardAfter(100);
+  say('three');
+  kit.receive('done');
+  await heardAfter(0);
+  expect(kit.hub.frames).toMatchObject([{ session_id: 'a', prompt: 'gems' }]);
+  expect(batches).toEqual([['running'], ['one', '\n\ntwo: [redacted]'], ['\n\nthree', 'done']]);
+});
+
+test.each([
+  ['has a prompt', () => kit.hub.addToTimeline({ type: 'user', content: 'mine' }, kit.chat)],
+  ['is busy', () => kit.hub.startProcessingChat('a')],
+  ['isn’t loaded', () => Object.assign(kit.chat, { timeline: undefined, _storageState: 'stub' })],
+])('an open chat that %s is left alone', (_, prepare) => {
+  prepare();
+  handIn({ session_id: undefined });
+  expect(kit.hub.frames).toMatchObject([{ session_id: 'new' }]);
+});
+
+test.each([
+  ['gpt-5.6-terra', 'codex', 'gpt-5.6-terra'],
+  ['no-such-model', 'claude', 'claude-fable-5-1[1m]'],
+])('the model %s runs on %s', (model, provider, ranOn) => {
+  kit.hub.selectedModel = 'claude-fable-5-1[1m]';
+  handIn({ model });
+  expect(kit.hub.frames.at(-1)).toMatchObject({ provider, model: ranOn });
+});
+
+test.each([
+  [{ prompt: '  ' }, () => {}, ['Empty prompt.', 'ignored']],
+  [{}, () => (isKeyValid = false), ['Quorvex has no valid API key set.', 'ignored']],
+  [{}, () => (kit.hub.projects = []), ['Open a project in Quorvex first.', 'ignored']],
+  [{}, disconnect, ["Quorvex couldn't start this run.", 'error']],
+])('a run that doesn’t begin says why (%#)', async (fields, prepare, heard) => {
+  prepare();
+  handIn(fields);
+  expect(await heardAfter(0)).toEqual(heard);
+  expect(kit.hub.frames).toEqual([]);
+});
+
+test.each(['../settings', 'x'.repeat(101), 7])('with the id %s it runs unreported', async (id) => {
+  handIn({ id });
+  expect(await heardAfter(1000)).toEqual([]);
+  expect(kit.hub.frames).toHaveLength(1);
+});
+
+test.each([
+  ['error', ['running', 'It broke']],
+  ['stopped', ['running']],
+] as const)('"%s" ends a run after its grace', async (type, before) => {
+  handIn();
+  kit.receive(type, { error: 'It broke' });
+  expect(await heardAfter(11_999)).toEqual(before);
+  expect(await heardAfter(1)).toEqual([...before, type]);
+});
+
+test('words that trail a failed turn don’t keep its run open for good', async () => {
+  handIn();
+  kit.receive('error', { error: 'It broke' });
+  say('late');
+  expect((await heardAfter(12_000)).at(-1)).toBe('error');
+});
+
+test('a retry within the grace continues the run, however long it is silent', async () => {
+  handIn();
+  kit.receive('error', { error: 'It broke' });
+  await heardAfter(5000);
+  kit.send();
+  await heardAfter(60_000);
+  say('built');
+  kit.receive('done');
+  expect(await heardAfter(60_000)).toEqual(['running', 'It broke', '\n\nbuilt', 'done']);
+});
+
+test.each([
+  [
+    'a lost connection',
+    () => kit.hub.messageSender.abandonTurn('a', 'disconnected'),
+    [expect.stringMatching(/connection/i), 'error'],
+  ],
+  ['a stop without a connection', () => disconnect() && kit.hub.messageSender.stopInference(), ['stopped']],
+  ['the chat’s removal', () => kit.hub.store.removeChat('a'), ['error']],
+])('%s ends the run, though no frame does', async (_, end, heard) => {
+  handIn();
+  end();
+  expect(await heardAfter(0)).toEqual(['running', ...heard]);
+});
+
+test.each([
+  [[503, 503], 3],
+  [[503, 503, 503, 503], 4],
+  [[401], 1],
+])('an edge that answers %j is asked %i times, and then gets what came later', async (answers, attempts) => {
+  statuses = [...answers];
+  handIn();
+  say('built');
+  kit.receive('done');
+  await heardAfter(20_000);
+  expect(batches).toEqual([...Array(attempts).fill(['running']), ['built', 'done']]);
+});

@@ -1,0 +1,86 @@
+/** From the dashboard through edge and helper into a turn, and what the site and the user hear of it. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type AppRun, startRun } from './app-kit.ts';
+import { hint, say } from './turn-steps.ts';
+
+let run: AppRun;
+
+const EDIT = {
+  type: 'script_diff',
+  path: 'game.ServerScriptService.Gems',
+  originalContent: '',
+  editedContent: 'print(1)',
+  diff: [{ type: 'added', lineNum: 1, content: 'print(1)' }],
+  chatMessageIndex: 0,
+};
+
+beforeAll(async () => {
+  run = await startRun({
+    switches: { turns: [{ steps: [hint('Editing'), { send: EDIT }, say('Gems spawn now.')] }] },
+  });
+});
+
+afterAll(() => run?.close());
+
+async function askSite(path: string, body?: object): Promise<Record<string, unknown>> {
+  const response = await fetch(run.peers.services.prod.site + path, {
+    method: body ? 'POST' : 'GET',
+    headers: { Authorization: `Bearer ${run.peers.accountKey}` },
+    body: JSON.stringify(body),
+  });
+  return (await response.json()) as Record<string, unknown>;
+}
+
+test('a dashboard prompt runs in a chat of its own, is reported, and notifies a user who is away', async () => {
+  await run.page.evaluate(`
+    globalThis.notices = [];
+    globalThis.Notification = class extends Notification {
+      constructor(...given) { super(...given); notices.push(this); }
+    };
+    dispatchEvent(new Event('blur'));`);
+  const { id } = await askSite('/edge/remote-prompt', { prompt: 'Spawn gems' });
+  await run.waitForText('Gems spawn now.');
+
+  await expect
+    .poll(async () => (await askSite(`/edge/remote-prompt/${id}/events`)).events)
+    .toEqual([
+      { kind: 'status', text: 'running' },
+      { kind: 'text', text: 'Gems spawn now.' },
+      { kind: 'status', text: 'done' },
+    ]);
+  await expect
+    .poll(async () => (await askSite('/api/analytics/ai-provider-event')).reports)
+    .toEqual(
+      expect.arrayContaining([
+        expect.objectContaining({ event_type: 'turn_started' }),
+        expect.objectContaining({ event_type: 'first_output', reason: 'working_hint' }),
+      ]),
+    );
+  await expect
+    .poll(async () => (await askSite('/api/analytics/ttfw-event')).reports)
+    .toMatchObject([{ source_mode: 'sourcecontrol' }]);
+
+  await run.page.waitForFunction('notices.length === 1');
+  expect(await run.page.evaluate('notices[0].title')).toBe('Spawn gems completed');
+  await run.newChat();
+  await run.page.evaluate('notices[0].dispatchEvent(new Event("click"))');
+  await run.waitForText('Gems spawn now.');
+});
+
+test('the switches of the notices count from Save on, and outlast the page', async () => {
+  async function flip(id: string, button: string): Promise<void> {
+    await run.click('#btn-settings');
+    await run.click('[data-settings-section="notifications"]');
+    await run.click(`label:has(#${id})`);
+    await run.click(button);
+    await run.page.waitForSelector('#settings-modal', { hidden: true });
+  }
+  await flip('task-completion-notifications-checkbox', '#btn-cancel-settings');
+  await flip('task-completion-sound-checkbox', '#btn-save-settings');
+  await run.reload();
+  await run.click('#btn-settings');
+  const checked = await run.page.$$eval('[id^="task-completion-"]:checked', (boxes) =>
+    boxes.map(({ id }) => id),
+  );
+  expect(checked).toEqual(['task-completion-notifications-checkbox']);
+});
