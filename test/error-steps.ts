@@ -17,6 +17,7 @@ export async function playError(
 ): Promise<void> {
   const { page } = run;
   const before = await page.evaluate(COUNT_ERRORS);
+  await page.evaluate(`app.setUseQuorvexCredits(${selection.useQuorvexCredits})`);
   await page.evaluate(`app.updateModelSelection(${JSON.stringify(selection)})`);
   await run.send(`play error ${mishap} ${times}`);
   await page.waitForFunction(`${COUNT_ERRORS} > ${before} && !app.isProcessing`);

@@ -17,6 +17,19 @@ export const look: FeatureLook = {
       await playAll(run, CLAUDE, ['claude-session']);
       await run.page.waitForSelector('.error-entry ~ .error-entry');
     },
+    async 'errors-signing-in'(run) {
+      await playAll(run, CODEX, ['codex-login']);
+      await run.click('.sign-in-btn');
+      await run.waitForText('Waiting for ChatGPT sign-in...');
+    },
+    async 'errors-mended'(run) {
+      await playAll(run, CLAUDE, ['claude-crash']);
+      await playError(run, CODEX, 'codex-login');
+      await run.click('.reinstall-claude-btn');
+      await run.click('.sign-in-btn');
+      await run.waitForText('Reinstalled and verified');
+      await run.waitForText('Signed in to ChatGPT.');
+    },
     async 'errors-retries'(run) {
       await playAll(run, MANAGED, ['loop', 'route']);
       await run.click('.retry-route-economy-btn');

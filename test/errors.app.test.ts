@@ -1,0 +1,108 @@
+/** The way out of each failure, by its card's own button. */
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { HelperSwitches } from '../peers/helper/switches.ts';
+import { CLAUDE_VERSION, isSignedIn, setSignedIn } from '../peers/shared/cli-stubs.ts';
+import { type AppRun, startRun } from './app-kit.ts';
+import { CLAUDE, CODEX, MANAGED, playError } from './error-steps.ts';
+import { say } from './turn-steps.ts';
+
+const longReply = Array.from({ length: 100 }, (_, line) => `Line ${line}`).join('\n\n');
+const switches: HelperSwitches = {
+  pace: 20,
+  turns: [{ prompt: 'a long one', steps: [say(longReply), { until: 'stop' }] }],
+};
+
+let run: AppRun;
+
+beforeAll(async () => {
+  run = await startRun({ switches });
+});
+beforeEach(() => run.newChat());
+afterAll(() => run?.close());
+
+const countPrompts = () => run.page.$$eval('#messages .message.user', (bubbles) => bubbles.length);
+
+test('a lost Claude session goes on in a fresh one: once by itself, then by its button', async () => {
+  await playError(run, CLAUDE, 'claude-session', 2);
+  await run.page.waitForSelector('.error-entry ~ .error-entry');
+  await run.click('.claude-fresh-session-btn:enabled');
+  await run.waitForText('Try 3 went through.');
+  expect(await run.page.$('.claude-fresh-session-btn:enabled')).toBeNull();
+  expect(await countPrompts()).toBe(1);
+});
+
+test('a retry of the Standard route that works leaves nothing of the failure', async () => {
+  await playError(run, MANAGED, 'route');
+  await run.click('.retry-route-economy-btn');
+  await run.waitForText('Try 2 went through.');
+  await run.page.waitForSelector('.route-failure-note', { hidden: true });
+});
+
+test('a model that repeats itself gets one more try by itself, and then one by the button', async () => {
+  await playError(run, CODEX, 'loop', 2);
+  await run.page.waitForSelector('.route-failure-note ~ .route-failure-note');
+  await run.waitForTurn('over');
+  await run.click('.retry-degeneration-btn');
+  await run.waitForText('Try 3 went through.');
+});
+
+test('a model outside the plan is changed for the free one', async () => {
+  await playError(run, CODEX, 'codex-plan');
+  await run.click('.retry-terra-btn');
+  await run.waitForText('Try 2 went through.');
+  expect(await run.page.evaluate('[app.selectedModel, app.activeChat.model]')).toEqual([
+    'gpt-5.6-terra',
+    'gpt-5.6-terra',
+  ]);
+});
+
+test('an expired Claude sign-in can be left for Quorvex Credits', async () => {
+  await playError(run, CLAUDE, 'claude-login');
+  await run.click('.use-credits-btn');
+  await run.waitForText('Try 2 went through.');
+  expect(await run.page.evaluate('app.useQuorvexCredits')).toBe(true);
+});
+
+test('an expired ChatGPT sign-in is renewed in its card', async () => {
+  await playError(run, CODEX, 'codex-login');
+  await setSignedIn(run.userData, 'codex', false);
+  await run.click('.sign-in-btn');
+  await run.waitForText('Signed in to ChatGPT.');
+  expect(await isSignedIn(run.userData, 'codex')).toBe(true);
+  await run.click('.retry-message-btn');
+  await run.waitForText('Try 2 went through.');
+});
+
+test('Claude Code is reinstalled in its card, on the second try', async () => {
+  await playError(run, CLAUDE, 'claude-crash');
+  await run.setSwitches({
+    ...switches,
+    faults: [{ route: 'POST /setup/reinstall-claude', effect: 'answer', status: 500 }],
+  });
+  await run.click('.reinstall-claude-btn');
+  await run.waitForText('Try reinstalling again');
+  await run.setSwitches(switches);
+  await run.click('.reinstall-claude-btn');
+  await run.waitForText(`Reinstalled and verified (${CLAUDE_VERSION})`);
+});
+
+test('a turn that the connection cuts off says so, and its reader keeps their place', async () => {
+  const scroller = "document.querySelector('#chat-messages-scroll')";
+  await run.send('a long one');
+  await run.waitForText('Line 99');
+  await run.page.evaluate(`${scroller}.scrollTop = 300`);
+  await run.page.evaluate('app.wsManager.ws.close()');
+  await run.waitForText('The connection was lost before this turn finished.');
+  await run.waitForTurn('over');
+  expect(await run.page.evaluate(`${scroller}.scrollTop`)).toBe(300);
+});
+
+test.each([
+  ['codex-missing', CODEX, '.provider-setup-btn', '#setup-install-screen'],
+  ['claude-login', CLAUDE, '.sign-in-btn', '#setup-auth-screen'],
+] as const)('the card of %s leads to its setup screen', async (mishap, selection, button, screen) => {
+  await playError(run, selection, mishap);
+  await run.click(button);
+  await run.page.waitForSelector(screen, { visible: true });
+  await run.reload();
+});
