@@ -83,10 +83,6 @@ export function isUserSkill(entry: Skill | BuiltinToggle): entry is Skill {
   return !entry.builtin;
 }
 
-export function hasRoomFor(skill: Skill, others: readonly Skill[]): boolean {
-  return others.length < LIMITS.maxSkills && bytesOfSkills([...others, skill]) <= LIMITS.totalMax;
-}
-
 /** The path under which a skill keeps an incoming file; null for one that it can't hold. */
 export function cleanReferencePath(incoming: string): string | null {
   const path = incoming.replaceAll('\\', '/').replace(/^\/+/, '');
@@ -194,11 +190,19 @@ export function normalizeDisabledLists(value: unknown): Record<string, string[]>
 export function normalizeDoc(value: unknown): SkillsDocument {
   const record = isRecord(value) ? value : {};
   const skills: SkillsDocument['skills'] = [];
+  let skillsLeft: number = LIMITS.maxSkills;
+  let bytesLeft = LIMITS.totalMax;
   for (const incoming of readList(record.skills)) {
     const entry =
       isRecord(incoming) && incoming.builtin === true ? readToggle(incoming) : normalizeSkill(incoming);
     if (!entry || skills.some(({ slug }) => slug === entry.slug)) continue;
-    if (!isUserSkill(entry) || hasRoomFor(entry, skills.filter(isUserSkill))) skills.push(entry);
+    if (isUserSkill(entry)) {
+      const bytes = skillBytes(entry);
+      if (skillsLeft === 0 || bytes > bytesLeft) continue;
+      skillsLeft -= 1;
+      bytesLeft -= bytes;
+    }
+    skills.push(entry);
   }
   return {
     updated_at: readText(record.updated_at),

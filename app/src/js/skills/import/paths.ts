@@ -18,6 +18,7 @@ export function isJunkPath(path: string): boolean {
 
 /** Null for a text with a broken escape. */
 export function percentDecoded(text: string): string | null {
+  if (!text.includes('%')) return text;
   try {
     return decodeURIComponent(text);
   } catch {

@@ -1,6 +1,6 @@
 /** Keeps the links between a skill's files working when the import moves them. */
 
-import { folderOf, percentDecoded } from './paths.ts';
+import { folderOf, nameOf, percentDecoded } from './paths.ts';
 
 // A label without a target matches too, and is passed over in one go: tried again from each of its brackets, a file
 // full of them would hold the page for seconds.
@@ -36,17 +36,26 @@ export function rewriteRelativeLinks(
   moved: ReadonlyMap<string, string>,
 ): string {
   const movedInAnyCase = new Map([...moved].map(([from, to]) => [from.toLowerCase(), to]));
-  const oldFolder = folderOf(oldPath);
+  const movedNames = new Set([...movedInAnyCase.keys()].map(nameOf));
+  // A file may hold thousands of links, and the page waits for all of them.
+  const mappedPaths = new Map<string, string>();
+
+  function mapPath(written: string): string {
+    const path = percentDecoded(written) ?? written;
+    if (!movedNames.has(nameOf(path).toLowerCase())) return written;
+    const resolved = resolvePath(folderOf(oldPath), path);
+    const destination = resolved && (moved.get(resolved) ?? movedInAnyCase.get(resolved.toLowerCase()));
+    if (!destination) return written;
+    const relative = relativePath(folderOf(newPath), destination);
+    return relative === path ? written : relative;
+  }
 
   function mapTarget(target: string): string {
-    const written = /^[^?#]*/.exec(target)?.[0] ?? '';
-    if (!written || NOT_RELATIVE.test(target)) return target;
-    const path = percentDecoded(written) ?? written;
-    const resolved = resolvePath(oldFolder, path);
-    const destination = resolved && (moved.get(resolved) ?? movedInAnyCase.get(resolved.toLowerCase()));
-    if (!destination) return target;
-    const relative = relativePath(folderOf(newPath), destination);
-    return relative === path ? target : relative + target.slice(written.length);
+    if (NOT_RELATIVE.test(target)) return target;
+    const suffixAt = target.search(/[?#]|$/);
+    const written = target.slice(0, suffixAt);
+    if (!mappedPaths.has(written)) mappedPaths.set(written, mapPath(written));
+    return mappedPaths.get(written) + target.slice(suffixAt);
   }
 
   function rewrite(whole: string, label: string, between?: string, target?: string): string {

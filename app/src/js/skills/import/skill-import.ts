@@ -3,6 +3,7 @@
 import { formatBytes, LIMITS } from '../format/limits.ts';
 import {
   cleanReferencePath,
+  compareTexts,
   isMainFileName,
   isMarkdownPath,
   readSkill,
@@ -50,7 +51,17 @@ function sortFiles(entries: readonly ImportEntry[], main: ImportEntry): SortedFi
   return sorted;
 }
 
-function firstSentenceLine(body: string): string {
+/** The files that have a chance of being kept, with their links following the moves. */
+function linkedFiles({ taken }: SortedFiles): Record<string, string> {
+  const moved = new Map(taken.map(({ from, to }) => [from, to]));
+  // By character the main file comes before every reference.
+  const first = taken.toSorted((a, b) => compareTexts(a.to, b.to)).slice(0, 1 + LIMITS.referenceFilesMax);
+  return Object.fromEntries(
+    first.map(({ from, to, text }) => [to, rewriteRelativeLinks(text, from, to, moved)]),
+  );
+}
+
+function firstProseLine(body: string): string {
   const lines = body.split('\n').map((line) => line.trim());
   return lines.find((line) => line && !line.startsWith('#')) ?? '';
 }
@@ -94,14 +105,11 @@ export function importEntries(incoming: readonly ImportEntry[], fallbackName = '
   if (!main) return { skill: null, stripped: [], notices: [NO_SKILL_MD] };
 
   const sorted = sortFiles(entries, main);
-  const { taken, stripped } = sorted;
-  const moved = new Map(taken.map(({ from, to }) => [from, to]));
-  const files = Object.fromEntries(
-    taken.map(({ from, to, text }) => [to, rewriteRelativeLinks(text, from, to, moved)]),
-  );
+  const { stripped } = sorted;
+  const files = linkedFiles(sorted);
   const parts = parseFrontmatter(files[SKILL_MD] ?? '');
   const name = parts.name || nameOf(folderOf(main.path)) || fallbackName || 'imported-skill';
-  const reading = readSkill({ name, description: parts.description || firstSentenceLine(parts.body), files });
+  const reading = readSkill({ name, description: parts.description || firstProseLine(parts.body), files });
   if (!reading.skill) {
     const tooLarge = `"${name}" could not be imported: the SKILL.md is over ${formatBytes(LIMITS.skillMdMax)}.`;
     return {

@@ -19,6 +19,8 @@ const DIRECTORY_HEADER = { signature: 0x02014b50, size: 46 };
 const LOCAL_HEADER = { signature: 0x04034b50, size: 30 };
 const STORED = 0;
 const DEFLATED = 8;
+/** No real folder is that deep, and every link of a file is resolved against its path. */
+const MAX_PATH_LENGTH = 1024;
 
 /** The decoder inflates all that it is handed in one go, and deflate packs up to a thousand bytes into one. */
 const SLICE_BYTES = 512;
@@ -89,7 +91,7 @@ function packedBytesOf(archive: Bytes, { headerAt, packedSize }: DirectoryEntry)
 /** Null for an entry that gives nothing: a folder, junk, or one that is damaged. */
 async function readEntry(archive: Bytes, entry: DirectoryEntry, budget: number): Promise<ImportEntry | null> {
   const { path, method } = entry;
-  if (path.endsWith('/') || isJunkPath(path)) return null;
+  if (path.endsWith('/') || isJunkPath(path) || path.length > MAX_PATH_LENGTH) return null;
   if (!isMarkdownPath(path)) return { path, text: '' };
   if (method !== STORED && method !== DEFLATED) return { path, unsupported: true };
   if (entry.declaredSize > budget) return { path, tooLarge: true };

@@ -1,7 +1,8 @@
 /** What happens when a library that began on this device first sees the account's. */
 
+import { LIMITS } from '../format/limits.ts';
 import {
-  hasRoomFor,
+  bytesOfSkills,
   hasSameFiles,
   isUserSkill,
   normalizeDisabledLists,
@@ -13,6 +14,10 @@ import {
 export interface SetAsideSkill {
   skill: Skill;
   reason: 'clash' | 'full';
+}
+
+function hasRoomFor(skill: Skill, others: readonly Skill[]): boolean {
+  return others.length < LIMITS.maxSkills && bytesOfSkills([...others, skill]) <= LIMITS.totalMax;
 }
 
 /** The site's copy with what this device adds to it. Where both have a say, the site's stands. */
