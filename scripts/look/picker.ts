@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { AppRun } from '../../test/app-kit.ts';
 import type { FeatureLook } from '../look-feature.ts';
 
@@ -47,13 +49,21 @@ export const look: FeatureLook = {
       await run.click('[data-settings-section="chat"]');
       await run.click('#codex-playtest-subagent-trigger');
     },
-    async 'picker-no-models'(run) {
-      await choose(run, 'subscription', 'claude', 'claude-sonnet-5-5');
-      // Signed out for real, the application would start on its setup screens.
-      await run.page.evaluate(`
-        globalThis.shellBridge = { ...shellBridge, getClaudeCliStatus: undefined, getCodexCliStatus: undefined };
-        app.refreshModelOptions();
-      `);
+    'picker-no-models': {
+      start: {},
+      async show(run) {
+        // On Quorvex Credits the application starts without asking for a CLI.
+        await choose(run, 'credits', 'codex', 'gpt-6.1-sol');
+        const viewport = run.page.viewport();
+        await run.quit();
+        for (const cli of ['claude', 'codex']) await rm(join(run.userData, cli), { recursive: true });
+        await run.start();
+        await run.page.setViewport(viewport);
+        await run.newChat();
+        await run.click('#composer-model-trigger');
+        await run.click('[data-ai-mode="subscription"]');
+        await run.waitForText('No models connected', '#composer-model-menu');
+      },
     },
   },
 };

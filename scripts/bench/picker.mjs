@@ -1,0 +1,50 @@
+import { startRun } from '../bench-kit.mjs';
+
+/** Runs in the page: the medians of opening the picker and of picking another model, forced layout included. */
+const MEASURE = `(async () => {
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  const time = async (selector) => {
+    await painted();
+    const element = document.querySelector(selector);
+    const started = performance.now();
+    element.click();
+    return performance.now() - started;
+  };
+  const [opening, picking] = [[], []];
+  for (let round = 0; round < 21; round += 1) {
+    opening.push(await time('#composer-model-trigger'));
+    picking.push(await time('.composer-model-row:not(.is-selected)'));
+    app.closeComposerDropdowns();
+  }
+  return [opening, picking].map((times) => times.toSorted((a, b) => a - b)[10]);
+})()`;
+
+const FILL_CHAT = `
+  app.activeChat.timeline = Array.from({ length: 10000 }, (_, index) => ({
+    id: 'item-' + index,
+    timestamp: 1000000 + index * 1000,
+    type: index % 2 ? 'assistant' : 'user',
+    content: 'The stage is **saved**, but every join resets spawn ' + index,
+  }));
+  app.renderMessages();
+`;
+
+/** @returns {Promise<import('../bench-kit.mjs').Row[]>} */
+export async function bench() {
+  const run = await startRun();
+  const measure = async () => /** @type {[number, number]} */ (await run.page.evaluate(MEASURE));
+  try {
+    await run.newChat();
+    await run.page.evaluate('app.refreshModelOptions()');
+    const empty = await measure();
+    await run.page.evaluate(FILL_CHAT);
+    await run.waitForText('spawn 9999');
+    const long = await measure();
+    return [
+      { name: 'open the picker over 10,000 items', ours: long[0], other: 'empty chat', theirs: empty[0] },
+      { name: 'pick a model over 10,000 items', ours: long[1], other: 'empty chat', theirs: empty[1] },
+    ];
+  } finally {
+    await run.close();
+  }
+}
