@@ -35,7 +35,9 @@ export async function bench() {
   const measure = async () => /** @type {[number, number]} */ (await run.page.evaluate(MEASURE));
   try {
     await run.newChat();
-    await run.page.evaluate('app.refreshModelOptions()');
+    await run.page.waitForSelector('#input-message:focus');
+    // The longest rows: those with cost marks.
+    await run.page.evaluate('app.setUseQuorvexCredits(true); app.selectModel("codex", "gpt-6.1-sol")');
     const empty = await measure();
     await run.page.evaluate(FILL_CHAT);
     await run.waitForText('spawn 9999');

@@ -206,22 +206,28 @@ describe('route', () => {
     expect(hub.calls).not.toContain('settings.syncUseQuorvexCreditsToEdge');
   });
 
-  test('the own models show before the CLIs have answered, and their answer reopens nothing', async () => {
-    hub.setUseQuorvexCredits(true);
-    let answer = () => {};
-    const answered = new Promise<void>((resolve) => {
-      answer = resolve;
-    });
-    getCliStatus.mockImplementation(() => answered.then(signedIn));
-    await open();
-    await click('[data-ai-mode="subscription"]');
-    expect(rows()).toHaveLength(3);
-    await keys('{Escape}');
-    answer();
-    await hub.refreshModelOptions();
-    await new Promise(requestAnimationFrame);
-    expect([isOpen(), hasFocus('#composer-model-trigger')]).toEqual([false, true]);
-  });
+  test.each([
+    ['{Escape}', false, 'Anthropic'],
+    ['{Tab}', true, 'OpenAI'],
+  ])(
+    'the own models show before the CLIs answer, and the answer doesn’t undo %s',
+    async (key, stays, tab) => {
+      hub.setUseQuorvexCredits(true);
+      let answer = () => {};
+      const answered = new Promise<void>((resolve) => {
+        answer = resolve;
+      });
+      getCliStatus.mockImplementation(() => answered.then(signedIn));
+      await open();
+      await click('[data-ai-mode="subscription"]');
+      expect(rows()).toHaveLength(3);
+      await keys(key);
+      answer();
+      await hub.refreshModelOptions();
+      await new Promise(requestAnimationFrame);
+      expect([isOpen(), openTab()]).toEqual([stays, tab]);
+    },
+  );
 
   test('Auto Playtest follows the provider until the user has chosen', async () => {
     await open();

@@ -107,8 +107,10 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     this._preserveComposerModelDropdown = true;
     this.picker.focusSearch();
     this.picker.showSelectedModel();
+    const model = this.hub.selectedModel;
     void listsRebuilt.then(() => {
-      if (this.isPickerOpen()) this.picker.showSelectedModel();
+      // Unless the new list has moved the selection, the tab that the user has gone to meanwhile stays.
+      if (this.isPickerOpen() && this.hub.selectedModel !== model) this.picker.showSelectedModel();
       setTimeout(() => {
         this._preserveComposerModelDropdown = false;
       }, KEEP_OPEN_MS);
