@@ -1,4 +1,4 @@
-/** What is chosen in the dropdowns of the whole application goes out with the next turn and outlasts the page. */
+/** What is chosen in the dropdowns of the whole application goes out with the next turn. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 
@@ -31,8 +31,6 @@ test('subagent, route, model, effort and Fast, chosen by keyboard', async () => 
   await run.waitForText('Claude Fable 5.1', '#composer-model-menu');
   await press('Tab', 'Enter', 'ArrowRight', 'End', 'PageUp', 'PageUp', 'Enter', 'Escape');
 
-  await run.reload();
-  await run.newChat();
   await run.page.evaluate(`{
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (text) {

@@ -10,6 +10,9 @@ const MEASURE = `(async () => {
     element.click();
     return performance.now() - started;
   };
+  // The rows that take most drawing: those with cost marks.
+  app.setUseQuorvexCredits(true);
+  app.selectModel('codex', 'gpt-6.1-sol');
   const [opening, picking] = [[], []];
   for (let round = 0; round < 21; round += 1) {
     opening.push(await time('#composer-model-trigger'));
@@ -19,15 +22,18 @@ const MEASURE = `(async () => {
   return [opening, picking].map((times) => times.toSorted((a, b) => a - b)[10]);
 })()`;
 
-const FILL_CHAT = `
-  app.activeChat.timeline = Array.from({ length: 10000 }, (_, index) => ({
+/** Filled out of sight, so that it opens as a stored chat does. */
+const OPEN_LONG_CHAT = `(async () => {
+  const chat = app.activeChat;
+  chat.timeline = Array.from({ length: 10000 }, (_, index) => ({
     id: 'item-' + index,
     timestamp: 1000000 + index * 1000,
     type: index % 2 ? 'assistant' : 'user',
     content: 'The stage is **saved**, but every join resets spawn ' + index,
   }));
-  app.renderMessages();
-`;
+  await app.createNewChat();
+  await app.setActiveChat(chat.id, 'default');
+})()`;
 
 /** @returns {Promise<import('../bench-kit.mjs').Row[]>} */
 export async function bench() {
@@ -36,10 +42,8 @@ export async function bench() {
   try {
     await run.newChat();
     await run.page.waitForSelector('#input-message:focus');
-    // The longest rows: those with cost marks.
-    await run.page.evaluate('app.setUseQuorvexCredits(true); app.selectModel("codex", "gpt-6.1-sol")');
     const empty = await measure();
-    await run.page.evaluate(FILL_CHAT);
+    await run.page.evaluate(OPEN_LONG_CHAT);
     await run.waitForText('spawn 9999');
     const long = await measure();
     return [

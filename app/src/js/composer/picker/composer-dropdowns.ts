@@ -145,6 +145,9 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     if (isPicker(dropdown)) {
       menu.classList.add('is-model-menu');
       menu.replaceChildren(this.picker.element);
+    } else {
+      // The picker is drawn once the model has been applied, with the rest of the footer.
+      select.addEventListener('change', () => this.sync(dropdown));
     }
     trigger.addEventListener('click', () => {
       if (isOpen(dropdown)) this.closeComposerDropdowns();
@@ -162,7 +165,6 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     });
     menu.addEventListener('click', (event) => this.onMenuClick(dropdown, event));
     menu.addEventListener('keydown', (event) => this.onMenuKey(dropdown, event));
-    select.addEventListener('change', () => this.sync(dropdown));
     // A moment later the focus has arrived, also when it moves to a redrawn row.
     control.addEventListener('focusout', () => setTimeout(() => this.closeIfLeft(dropdown)));
   }

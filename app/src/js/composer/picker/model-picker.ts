@@ -132,7 +132,7 @@ export class ModelPicker {
     this.effortCard.renderComposerEffortCard();
     byId('composer-model-control').classList.toggle('has-effort-slider', hasComposerEffortLadder());
 
-    if (focused && !focused.checkVisibility()) this.focusSuccessorOf(focused);
+    if (focused && (!focused.isConnected || focused.closest('.hidden'))) this.focusSuccessorOf(focused);
   }
 
   handleKeydown(event: KeyboardEvent): void {
