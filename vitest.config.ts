@@ -13,6 +13,7 @@ export default defineConfig({
   test: {
     testTimeout: TIMEOUT_MS,
     hookTimeout: TIMEOUT_MS,
+    expect: { poll: { timeout: TIMEOUT_MS / 2 } },
     setupFiles: ['test/patience.ts'],
     // What a test logs is shown when it fails.
     silent: 'passed-only',

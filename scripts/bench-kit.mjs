@@ -9,7 +9,7 @@ import { launch } from 'puppeteer-core';
 import { findBrowser } from './browser.mjs';
 import { loadModule } from './load-module.mjs';
 
-/** @typedef {{ name: string, ours: number, other: string, theirs: number, unit?: 'ms' | 'MB' }} Row in milliseconds unless it says otherwise */
+/** @typedef {{ name: string, ours: number, other: string, theirs: number, unit?: 'ms' | 'MB' | '' }} Row in milliseconds unless it says otherwise; a count has no unit */
 
 const ROOT = resolve(import.meta.dirname, '..');
 const ROUNDS = 5;

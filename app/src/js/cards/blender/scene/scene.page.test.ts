@@ -1,0 +1,40 @@
+import { BoxGeometry, Group, Mesh, MeshStandardMaterial, PerspectiveCamera, Texture, Vector3 } from 'three';
+import { expect, test } from 'vitest';
+import { firstDirection, fitDistance, measureModel } from './framing.ts';
+import { disposeObject, shrinkTextures } from './model-resources.ts';
+
+test.each([
+  ['a tower', new Mesh(new BoxGeometry(1, 40, 1)).translateX(100)],
+  ['a bridge', new Mesh(new BoxGeometry(300, 1, 2))],
+  ['an empty scene', new Group()],
+])('%s fills the view up to its margin', (_, model) => {
+  const bounds = measureModel(model);
+  const direction = firstDirection(false);
+  const camera = new PerspectiveCamera(40, 2.8);
+  camera.position.copy(bounds.center).addScaledVector(direction, fitDistance(bounds, direction, camera));
+  camera.lookAt(bounds.center);
+  camera.updateMatrixWorld();
+  const { min, max } = bounds.box;
+  const reaches = Array.from({ length: 8 }, (_, corner) => {
+    const pick = (bit: number) => (corner & bit ? max : min);
+    const { x, y } = new Vector3(pick(1).x, pick(2).y, pick(4).z).project(camera);
+    return Math.max(Math.abs(x), Math.abs(y));
+  });
+  expect(Math.max(...reaches)).toBeCloseTo(0.85);
+});
+
+test('a large picture is shrunk once for all its textures, and every bitmap is closed with the model', async () => {
+  const large = await createImageBitmap(new ImageData(4096, 1));
+  const small = await createImageBitmap(new ImageData(64, 64));
+  const [map, normalMap, aoMap] = [new Texture(large), new Texture(large), new Texture(small)];
+  const materials = [new MeshStandardMaterial({ map }), new MeshStandardMaterial({ normalMap, aoMap })];
+  const model = new Group().add(new Mesh(new BoxGeometry(), materials));
+  await shrinkTextures(model);
+  expect([map.image.width, map.image.height]).toEqual([1024, 1]);
+  expect(normalMap.image).toBe(map.image);
+  expect(aoMap.image).toBe(small);
+  // A closed bitmap has no width.
+  expect(large.width).toBe(0);
+  disposeObject(model);
+  expect([map.image.width, small.width]).toEqual([0, 0]);
+});
