@@ -188,12 +188,30 @@ test('four viewers live, the unseen ones rest, and the others leave a still that
   expect(stages().slice(0, 2).map(showsStill)).toEqual([true, true]);
   await frames();
   for (const scene of scenes) scene.frames = 0;
+  stages()[3]?.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown' }));
   await frames();
   const drawing = [...scenes].filter((scene) => scene.frames > 0);
   expect(drawing.map(({ canvas }) => canvas.dataset.model)).toEqual(['5', '6']);
   stages()[0]?.dispatchEvent(new PointerEvent('pointerdown'));
   await expect.poll(models).toEqual(['1', '4', '5', '6']);
   expect(scenes.size).toBe(4);
+});
+
+test('the snapshot on a folded row of an old chat is drawn at the end of its turn', async () => {
+  chat.timeline = [
+    { type: 'user', id: 'u', timestamp: 1, content: 'A coin' },
+    {
+      type: 'status',
+      id: 's',
+      timestamp: 2,
+      text: 'Ran Python',
+      finalized: true,
+      blenderPreview: { path: 'old' },
+    },
+    { type: 'assistant', id: 'r', timestamp: 3, content: 'Done' },
+  ];
+  open(chat);
+  await expect.poll(() => models('#messages > :last-child')).toEqual(['old']);
 });
 
 test('what keeps a model from showing is said on its stage', async () => {

@@ -45,6 +45,10 @@ const createBlock = () => el('div', { class: 'message assistant message-blender-
 function createPreviewShell(path: string, name = ''): PreviewShell {
   // A still looks like a viewer, so it becomes one when it is touched.
   const wakeOnPress = () => openViewer(container);
+  // The focus may be here while the stage is scrolled away, where its viewer has to rest.
+  const wakeOnKey = () => {
+    if (!budget.viewerOf(container)) openViewer(container);
+  };
   const container = el(
     'div',
     { class: 'blender-preview', dataset: { path } },
@@ -52,7 +56,7 @@ function createPreviewShell(path: string, name = ''): PreviewShell {
       class: 'blender-preview-stage',
       tabIndex: 0,
       attrs: { role: 'group', 'aria-label': name ? `3D preview: ${name}` : '3D preview' },
-      on: { pointerdown: wakeOnPress, keydown: wakeOnPress },
+      on: { pointerdown: wakeOnPress, keydown: wakeOnKey },
     }),
     name && el('div', { class: 'blender-preview-caption' }, name),
   );

@@ -1,6 +1,9 @@
 /** What the notice says at each step of Blender's installation. */
 import { readNumber, readText } from '../../core/outside-values.ts';
 
+/** As the helper sent it: any field may be missing or of another kind. */
+type BlenderInstallProgress = Readonly<Record<string, unknown>>;
+
 export interface InstallView {
   mode: 'determinate' | 'indeterminate' | 'done' | 'error';
   title: string;
@@ -11,7 +14,7 @@ export interface InstallView {
 
 const megabytes = (bytes: number) => `${Math.round(bytes / 1_000_000)} MB`;
 
-export function describeInstall(progress: Readonly<Record<string, unknown>>): InstallView {
+export function describeInstall(progress: BlenderInstallProgress): InstallView {
   const blender = `Blender ${readText(progress.version)}`.trim();
   const title = `Installing ${blender}`;
   const waiting = (detail: string): InstallView => ({ mode: 'indeterminate', title, detail });
