@@ -56,7 +56,8 @@ async function countFrames(run) {
     return Number(await run.page.evaluate(`${canvas}.frames`)) - before;
   };
   await showPreview(run, PREVIEWS - 1);
-  await run.click('[aria-label="Play animation"]');
+  // In so low a window the composer covers it.
+  await run.page.evaluate(`document.querySelector('[aria-label="Play animation"]').click()`);
   const seen = await watch();
   await showPreview(run, 2);
   return { seen, unseen: await watch() };
