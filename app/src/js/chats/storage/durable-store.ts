@@ -20,6 +20,8 @@ export class DurableStore {
   lastFlushLargestChatChars = 0;
   /** Until the stored manifest has been read and merged, nothing replaces it. */
   treeIsKnown = false;
+  /** The page has seconds left, and nothing else that it does with them matters. */
+  isClosing = false;
 
   private known: KnownStore = EMPTY_STORE;
   /** The store was damaged and hasn't been written anew since. */
@@ -89,6 +91,7 @@ export class DurableStore {
       mayDelete: !this.storageRecoveryPending,
       known: this.known,
       isRemoved: this.isRemoved,
+      isUrgent: () => this.isClosing,
       mayReplaceManifest: async () => treeIsKnown && this.quarantineCorruptManifest(),
     });
     this.known = result.known;

@@ -18,6 +18,7 @@ export interface FlushRequest {
   mayDelete: boolean;
   known: KnownStore;
   isRemoved: IsRemoved;
+  isUrgent: () => boolean;
   /** Runs before the manifest is replaced; false keeps the stored one. */
   mayReplaceManifest: () => Promise<boolean>;
 }
@@ -62,7 +63,7 @@ export async function writeStorageSnapshot(
 
   const chats = new Map<string, KnownChat>();
   let failures = 0;
-  const slices = new WorkSlices();
+  const slices = new WorkSlices(request.isUrgent);
   let lastFlushLargestChatChars = 0;
 
   for (const { path, target, chat } of entries) {

@@ -208,6 +208,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     if (this.hub.promptStashDirtyFlag) this.hub.savePromptStash();
     if (!this.saves.isPending) return;
     await this.seeded;
+    if (this.durable) this.durable.isClosing = true;
     // The host sets the limit. A Ctrl-C in its terminal has ended the helper too, which is back in a moment.
     for (;;) {
       await this.saves.idle();

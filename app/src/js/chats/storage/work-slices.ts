@@ -5,8 +5,11 @@ const SLICE_MS = 12;
 export class WorkSlices {
   private startedAt = performance.now();
 
+  /** Urgent work leaves the page no turns. */
+  constructor(private readonly isUrgent = () => false) {}
+
   get isOver(): boolean {
-    return performance.now() - this.startedAt > SLICE_MS;
+    return !this.isUrgent() && performance.now() - this.startedAt > SLICE_MS;
   }
 
   async next(): Promise<void> {
