@@ -35,3 +35,8 @@ test.each([
   expect(await postHelperSetup(WS_URL, '/setup/x', undefined, options)).toEqual(result);
   expect(onProgress.mock.calls).toEqual([[{ percent: 5 }]]);
 });
+
+test('a body that breaks off is an answer, so that no second installer starts', async () => {
+  answerWith(new ReadableStream({ pull: (stream) => stream.error(new Error('reset')) }), 200);
+  expect(await postHelperSetup(WS_URL, '/setup/install-codex')).toEqual({ success: false });
+});

@@ -2,6 +2,7 @@
 import type { Hub } from '../core/hub.ts';
 import type { ProviderId } from '../core/records.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
+import { byId } from '../ui/dom.ts';
 import { isShown, showChatScreen, showWelcomeScreen } from '../ui/screens.ts';
 import {
   CLAUDE_PROBE_WAIT_MS,
@@ -71,8 +72,11 @@ export class SetupRouter {
     completeOnboarding();
     stage.leave();
     this.showMainView();
-    // A chat that was opened behind the setup had no height to scroll in.
-    if (wasCovered) scrollChatMessagesToEnd();
+    if (wasCovered) {
+      // A chat that was opened behind the setup had no height to scroll in.
+      scrollChatMessagesToEnd();
+      byId(isShown('chat-view') ? 'input-message' : 'btn-start-chat').focus();
+    }
     if (!isReturning) return;
     this.announceOneModel().catch((error: unknown) => console.warn('[setup] No announcement:', error));
   }

@@ -66,3 +66,12 @@ test('an installer of the host that outlives its update keeps the next one away'
   });
   expect(await updater.update({})).toMatchObject({ success: false, inProgress: true });
 });
+
+test("a status that can't be shown doesn't fail the update", async () => {
+  const onStatus = () => {
+    throw new Error('The row is gone');
+  };
+  expect(await new CodexUpdater(async () => ({ success: true })).update({ onStatus })).toEqual({
+    success: true,
+  });
+});

@@ -124,3 +124,14 @@ test('listeners hear of changes only; offline a key counts as valid', async () =
   expect(await validateApiKeyAtStartup(' ')).toBe(false);
   expect(heard.mock.calls).toEqual([[true], [false]]);
 });
+
+test('the late refusal of a key that has since been replaced blocks nothing', async () => {
+  request.mockImplementationOnce(
+    () => new Promise((resolve) => setTimeout(resolve, 1000, new Response(null, { status: 401 }))),
+  );
+  const former = validateApiKeyAtStartup('former');
+  request.mockImplementation(answer(200));
+  await validateApiKeyAtStartup('new');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await former, isApiKeyValidated()]).toEqual([false, true]);
+});

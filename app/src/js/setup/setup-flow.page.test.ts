@@ -1,0 +1,401 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { commands } from 'vitest/browser';
+import type { InstallProgress } from '../core/bridge.ts';
+import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
+import type { ElementId } from '../core/element-ids.ts';
+import { getRaw, KEYS, set } from '../core/storage.ts';
+import { createTestHub, type TestHub } from '../testing/test-hub.ts';
+import { byId } from '../ui/dom.ts';
+import { isShown, SETUP_SCREENS } from '../ui/screens.ts';
+import { SetupFlow } from './setup-flow.ts';
+import { showStudioRestartToast } from './studio/studio-restart-toast.ts';
+
+const MISSING = { installed: false, authenticated: false };
+const SIGNED_OUT = { installed: true, authenticated: false };
+const SIGNED_IN = { installed: true, authenticated: true };
+const NO_ROUTE = { success: false, httpStatus: 404, error: 'Request failed (404)' };
+const OK = { success: true };
+
+type Route = (options?: SetupRequestOptions) => SetupResult | Promise<SetupResult>;
+
+const never = () => new Promise<never>(() => {});
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const textOf = (id: ElementId) => byId(id).textContent;
+const screen = () =>
+  document.body.classList.contains('is-onboarding')
+    ? (SETUP_SCREENS.find(isShown) ?? 'waiting')
+    : 'workspace';
+
+function later<T>() {
+  let settle: (value: T) => void = () => {};
+  const promise = new Promise<T>((resolve) => {
+    settle = resolve;
+  });
+  return { promise, settle };
+}
+
+function createBridge() {
+  return {
+    getPlatform: vi.fn(() => 'linux'),
+    getCodexCliStatus: cliStatus,
+    getClaudeCliStatus: cliStatus,
+    installCodexCli: vi.fn(async () => OK),
+    openClaudeLoginTerminal: vi.fn(async () => OK),
+    onClaudeInstallProgress() {},
+    onCodexInstallProgress(listener: typeof reportCodex) {
+      reportCodex = listener;
+    },
+  };
+}
+
+const cliStatus = vi.fn<() => Promise<object>>();
+let reportCodex: (event: InstallProgress) => void;
+let markup = '';
+let bridge: ReturnType<typeof createBridge>;
+let hub: TestHub;
+let flow: SetupFlow;
+/** What the helper answers; it lacks every other route. */
+let routes: Record<string, Route>;
+let asked: string[];
+
+class FlowWithHelper extends SetupFlow {
+  override async postHelperSetup(path: string, _body?: object, options?: SetupRequestOptions) {
+    const name = path.replace(/^\/setup\/|\?.*/g, '');
+    asked.push(name);
+    return routes[name]?.(options) ?? NO_ROUTE;
+  }
+  override getHelperSetup(path: string) {
+    return this.postHelperSetup(path);
+  }
+}
+
+function beReturningUser(): void {
+  set(KEYS.onboardingComplete, '1');
+  set(KEYS.advancedInputSetupSeen, 'skipped');
+}
+
+beforeAll(async () => {
+  const files = ['setup', 'sign-in', 'install', 'auth', 'studio'];
+  const parts = await Promise.all(
+    files.map((name) => commands.readFile(`app/src/markup/setup/${name}.html`)),
+  );
+  markup = `${parts.join('')}<p id="welcome-screen"></p><p id="chat-view" class="hidden"></p>
+    <button id="btn-start-chat"></button><input id="input-api-key"><textarea id="input-message"></textarea>`;
+});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  document.body.className = '';
+  document.body.innerHTML = markup;
+  cliStatus.mockReset().mockResolvedValue(MISSING);
+  bridge = createBridge();
+  vi.stubGlobal('shellBridge', bridge);
+  routes = {};
+  asked = [];
+  hub = createTestHub({ chats: [] });
+  hub.useQuorvexCredits = false;
+  hub.setModelProvider = vi.fn();
+  hub.maybeShowAstraAnnouncement = vi.fn(async () => false);
+  hub.maybeShowFable51Announcement = vi.fn(async () => false);
+  flow = new FlowWithHelper(hub);
+  hub.setupFlow = flow;
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+describe('at a start', () => {
+  const managed = { use_managed_ai_credits: true };
+  const own = { ai_provider_mode: 'bring_your_own' };
+
+  test.each([
+    ['new', 'codex', MISSING, managed, 'plugin-setup-screen', true],
+    ['new', 'codex', SIGNED_OUT, managed, 'plugin-setup-screen', false],
+    ['new', 'codex', MISSING, own, 'setup-install-screen', false],
+    ['new', 'codex', MISSING, null, 'setup-install-screen', false],
+    ['new', 'codex', SIGNED_OUT, own, 'setup-auth-screen', false],
+    ['new', 'codex', SIGNED_IN, own, 'plugin-setup-screen', false],
+    ['new', 'codex', 'a failure', managed, 'setup-install-screen', false],
+    ['new', 'claude', MISSING, managed, 'setup-install-screen', false],
+    ['returning', 'codex', MISSING, own, 'workspace', false],
+    ['returning', 'codex', MISSING, null, 'workspace', true],
+    ['returning', 'claude', SIGNED_OUT, own, 'workspace', false],
+    ['returning', 'codex', 'a failure', own, 'workspace', false],
+    ['signed-out', 'codex', SIGNED_IN, managed, 'setup-splash-screen', false],
+  ])(
+    'a %s user of %s, with CLI %j and account %j: %s',
+    async (user, provider, cli, account, shown, installs) => {
+      if (user !== 'new') beReturningUser();
+      if (user === 'signed-out') hub.apiKey = '';
+      set(KEYS.useQuorvexCredits, true);
+      hub.latestAccountBalancePayload = account;
+      flow.setSelectedProvider(provider);
+      if (typeof cli === 'string') cliStatus.mockRejectedValue(new Error('The host is busy'));
+      else cliStatus.mockResolvedValue(cli);
+      await flow.checkClaudeInstallation();
+      await pass();
+      expect([screen(), asked.includes('install-codex')]).toEqual([shown, installs]);
+    },
+  );
+
+  test('a login probe that hangs holds nothing up for long, and the window is not blank meanwhile', async () => {
+    beReturningUser();
+    byId('welcome-screen').classList.add('hidden');
+    flow.setSelectedProvider('claude');
+    cliStatus.mockResolvedValue(SIGNED_IN);
+    routes['claude-auth/check'] = never;
+    const routed = flow.checkClaudeInstallation();
+    expect(isShown('welcome-screen')).toBe(true);
+    await pass(12_000);
+    await routed;
+    expect(screen()).toBe('setup-auth-screen');
+    expect(textOf('auth-recheck-status')).toContain('Claude login check timed out.');
+    expect(isShown('btn-leave-setup')).toBe(true);
+  });
+
+  test('a helper that hangs over advanced input leads to the video, which waits for Studio', async () => {
+    set(KEYS.pluginSetupSeen, 'installed');
+    routes = { 'studio-mcp/status': never, 'enable-studio-mcp': never };
+    const isConnected = vi
+      .spyOn(flow, 'getAdvancedInputConnectionStatus')
+      .mockRejectedValue(new Error('gone'));
+    const routed = flow.routeAfterProviderReady();
+    await pass(8000);
+    await routed;
+    await flow.completeAdvancedInputSetup();
+    expect(screen()).toBe('advanced-input-setup-screen');
+
+    isConnected.mockResolvedValue(true);
+    await pass(1500);
+    expect(textOf('btn-complete-advanced-input-setup')).toBe('Finish Setup');
+    await flow.completeAdvancedInputSetup();
+    expect([screen(), flow.isAdvancedInputCompleted(), vi.getTimerCount()]).toEqual(['workspace', true, 0]);
+  });
+});
+
+test('after a sign-in the helper hears of the key', async () => {
+  hub.apiKey = '';
+  vi.stubGlobal('fetch', never);
+  hub.sendAddQuorvexMCPServerPreference = () => void hub.calls.push(`MCP server with ${hub.apiKey}`);
+  byId('input-setup-api-key', HTMLInputElement).value = ' qvx_new ';
+  flow.saveSetupApiKey();
+  await pass();
+  expect(hub.calls.filter((call) => /Server|server/.test(call))).toEqual([
+    'settings.syncActiveApiKeyToServerBridge',
+    'MCP server with qvx_new',
+  ]);
+  expect(screen()).toBe('setup-install-screen');
+});
+
+describe('the install screen', () => {
+  const isInstalling = () => byId('btn-install-claude', HTMLButtonElement).disabled;
+
+  test("the host's last event ends an install once, whatever the helper answers later", async () => {
+    const answer = later<SetupResult>();
+    routes['install-codex'] = () => answer.promise;
+    flow.showInstallScreen('codex');
+    void flow.installProviderCli();
+    await pass();
+    byId('btn-install-provider-claude').click();
+    reportCodex({ status: 'downloading', percent: 40.4 });
+    reportCodex({ status: 'retrying', attempt: 2, maxAttempts: 3, message: 'stalled' });
+    expect(textOf('install-progress-text')).toBe('Network issue, retrying (2/3)...');
+    expect(byId('install-progress-fill').style.width).toBe('40.4%');
+
+    cliStatus.mockResolvedValue(SIGNED_IN);
+    reportCodex({ status: 'complete', percent: 100 });
+    await pass(1600);
+    expect(screen()).toBe('plugin-setup-screen');
+    flow.showStudioRestartSetup();
+    answer.settle({ success: false, error: 'too late' });
+    await pass(5000);
+    expect(screen()).toBe('studio-restart-setup-screen');
+  });
+
+  test('an install that outlived a reload takes the screen over and is completed', async () => {
+    flow.showInstallScreen('codex');
+    reportCodex({ status: 'downloading', percent: 80 });
+    await pass();
+    expect(isInstalling()).toBe(true);
+    cliStatus.mockResolvedValue(SIGNED_OUT);
+    reportCodex({ status: 'complete', percent: 100 });
+    await pass(1600);
+    expect(screen()).toBe('setup-auth-screen');
+  });
+
+  test('a background install gives the screen back when it settles', async () => {
+    bridge.installCodexCli.mockImplementation(never);
+    void flow.startCodexCliBackgroundInstall();
+    await pass();
+    flow.showInstallScreen('codex');
+    reportCodex({ status: 'downloading', percent: 10 });
+    expect(isInstalling()).toBe(true);
+    cliStatus.mockResolvedValue(SIGNED_OUT);
+    reportCodex({ status: 'complete', percent: 100 });
+    await pass(800);
+    expect([isInstalling(), textOf('btn-install-provider-text')]).toEqual([false, 'Next']);
+    expect(flow.getCodexCliBackgroundInstallPromise()).toBeNull();
+  });
+
+  test.each([
+    ['codex', 'install-codex', 'CHECKSUM_MISMATCH', 'Install failed: CHECKSUM_MISMATCH'],
+    ['claude', 'prepare-claude-code', 'no disk', 'Install failed: no disk'],
+    ['claude', 'reinstall-claude', 'CHECKSUM_MISMATCH', ''],
+  ] as const)('%s failing in %s with %s stays with that provider', async (provider, route, error, line) => {
+    routes = { 'prepare-claude-code': () => OK, [route]: () => ({ success: false, error }) };
+    const outcome = () => [textOf('install-progress-text'), isShown('checksum-mismatch'), isInstalling()];
+    flow.showInstallScreen(provider);
+    await flow.installProviderCli();
+    expect(asked.at(-1)).toBe(route);
+    expect(outcome()).toEqual([line, !line, false]);
+    flow.showInstallScreen(provider === 'codex' ? 'claude' : 'codex');
+    expect(outcome()).toEqual(['', false, false]);
+    flow.showInstallScreen(provider);
+    expect(outcome()).toEqual([line, !line, false]);
+  });
+
+  test('a late status of one provider leaves the screen to the other', async () => {
+    const codex = later<object>();
+    cliStatus.mockReturnValueOnce(codex.promise);
+    flow.showInstallScreen('codex');
+    flow.showInstallScreen('claude');
+    codex.settle(SIGNED_IN);
+    await pass();
+    expect(textOf('btn-install-provider-text')).toBe('Install Claude Code');
+  });
+
+  test('a linked account is named as text, and can be changed for another', async () => {
+    cliStatus.mockResolvedValue({ ...SIGNED_IN, accountEmail: '<b>me</b>', accountPlan: 'Plus' });
+    routes = { 'codex-logout': () => OK, 'start-codex-login': () => OK };
+    flow.showInstallScreen('codex');
+    await pass();
+    expect(textOf('install-linked-account-text')).toBe('<b>me</b> · ChatGPT Plus');
+    byId('btn-codex-switch-account-install').click();
+    await pass();
+    expect(screen()).toBe('setup-auth-screen');
+    expect(textOf('auth-recheck-status')).toContain('OpenAI sign-in opened.');
+  });
+});
+
+describe('the login screen', () => {
+  async function logIn(provider: 'codex' | 'claude'): Promise<void> {
+    cliStatus.mockResolvedValue(SIGNED_OUT);
+    flow.showAuthOptions(provider);
+    await flow.openProviderLogin(provider);
+  }
+
+  test('a slow status is asked for once, and moves nobody on who has left', async () => {
+    routes['start-codex-login'] = () => OK;
+    await logIn('codex');
+    const status = later<object>();
+    cliStatus.mockClear().mockReturnValueOnce(status.promise);
+    await pass(10_000);
+    expect(cliStatus).toHaveBeenCalledOnce();
+    flow.showInstallScreen();
+    cliStatus.mockResolvedValue(SIGNED_IN);
+    status.settle(SIGNED_IN);
+    await pass(10_000);
+    expect(screen()).toBe('setup-install-screen');
+  });
+
+  test('a Codex sign-in that ends without a login says why, and is not polled any more', async () => {
+    routes['start-codex-login'] = () => OK;
+    routes['codex-login/status'] = () => ({ success: false, running: false, error: 'port taken' });
+    await logIn('codex');
+    await pass(3000);
+    expect(textOf('auth-recheck-status')).toBe('OpenAI sign-in did not complete: port taken');
+    expect([isShown('auth-recheck-spinner'), vi.getTimerCount()]).toEqual([false, 0]);
+  });
+
+  test('a Claude login that only the probe sees needs no terminal', async () => {
+    routes['claude-auth/check'] = () => ({ ...OK, authenticated: true });
+    const login = logIn('claude');
+    await pass(800);
+    await login;
+    expect([screen(), asked.includes('open-claude-login-terminal')]).toEqual(['plugin-setup-screen', false]);
+    expect(hub.setModelProvider).toHaveBeenCalledWith('claude');
+  });
+
+  const crashing = { success: false, output: 'exit status 0xc0000005' };
+  const notInstalled = { success: false, error: 'Claude Code is Not Installed' };
+
+  test.each([
+    ['crashes', crashing, OK, OK, 'reinstall open', 'Claude terminal opened.'],
+    ['crashes for good', crashing, { success: false, error: 'no disk' }, OK, 'reinstall', '(no disk)'],
+    ['stays missing', OK, OK, notInstalled, 'open reinstall open', 'Failed to open terminal: Claude Code is'],
+    ['has an older helper', NO_ROUTE, OK, NO_ROUTE, 'open', 'Claude terminal opened.'],
+  ])('a Claude Code that %s', async (_case, probe, reinstall, terminal, requests, text) => {
+    routes = {
+      'claude-auth/check': () => probe,
+      'reinstall-claude': () => reinstall,
+      'open-claude-login-terminal': () => terminal,
+    };
+    await logIn('claude');
+    expect(asked.slice(1).map((name) => name.split('-')[0])).toEqual(requests.split(' '));
+    expect(textOf('auth-recheck-status')).toContain(text);
+    expect(bridge.openClaudeLoginTerminal).toHaveBeenCalledTimes(terminal === NO_ROUTE ? 1 : 0);
+  });
+});
+
+describe('the steps for Studio', () => {
+  test('a failed plugin install can be tried again, and a setting that stays off holds nothing up', async () => {
+    flow.showPluginSetup();
+    await flow.installPlugin();
+    expect(textOf('plugin-setup-subtitle')).toMatch(
+      /^Failed: Shell install failed: .* Helper fallback failed/,
+    );
+    expect([
+      byId('btn-install-plugin-setup', HTMLButtonElement).disabled,
+      getRaw(KEYS.pluginSetupSeen),
+    ]).toEqual([false, null]);
+
+    routes = {
+      'install-plugin': () => OK,
+      'enable-studio-mcp': () => ({ success: false, status: 'locked' }),
+    };
+    void flow.installPlugin();
+    await pass();
+    expect(textOf('plugin-setup-subtitle')).toBe(
+      'Plugin installed. Advanced input setup still needs attention: locked.',
+    );
+    await pass(700);
+    expect([screen(), getRaw(KEYS.advancedInputSetupSeen)]).toEqual(['studio-restart-setup-screen', null]);
+  });
+
+  test('on macOS the user restarts Studio by hand', () => {
+    bridge.getPlatform.mockReturnValue('darwin');
+    set(KEYS.advancedInputSetupSeen, 'auto_enabled');
+    flow.showStudioRestartSetup();
+    expect(isShown('btn-close-roblox-studio-setup')).toBe(false);
+    byId('btn-continue-studio-restart-setup').click();
+    expect([screen(), asked]).toEqual(['workspace', []]);
+  });
+
+  test('one toast tells the newest notice, until it is dismissed', () => {
+    const details = () => [...document.querySelectorAll('.toast-detail')].map((line) => line.textContent);
+    showStudioRestartToast({ reason: 'flags_enabled', upload: 'images' });
+    expect(details()).toEqual([expect.stringContaining('turned on model uploads')]);
+    showStudioRestartToast({ reason: 'constructor', upload: 'images' });
+    expect(details()).toEqual([expect.stringContaining('blocked an image upload')]);
+    document.querySelector<HTMLElement>('.toast-close')?.click();
+    showStudioRestartToast(null);
+    vi.advanceTimersByTime(250);
+    expect(details()).toEqual([expect.stringContaining('blocked a Blender import')]);
+  });
+});
+
+test('a new user meets no announcement; one who returns at most one', async () => {
+  flow.showWelcome();
+  expect(hub.maybeShowAstraAnnouncement).not.toHaveBeenCalled();
+  expect(getRaw(KEYS.fable51AnnouncementShown)).toBe('true');
+  vi.mocked(hub.maybeShowAstraAnnouncement).mockResolvedValueOnce(true);
+  flow.showWelcome();
+  await pass();
+  expect(hub.maybeShowFable51Announcement).not.toHaveBeenCalled();
+  flow.showWelcome();
+  await pass();
+  expect(hub.maybeShowFable51Announcement).toHaveBeenCalledOnce();
+});
