@@ -32,6 +32,12 @@ const prepared = {
   json: { ready: true },
 } as const;
 
+const studioUnseen = {
+  route: 'GET /health',
+  effect: 'fields',
+  set: { studio: { message_seen: false } },
+} as const;
+
 export const look: FeatureLook = {
   start: { firstRun: true, env: { QUORVEX_OPENED_LOG: '/dev/null' } },
   states: {
@@ -70,14 +76,23 @@ export const look: FeatureLook = {
       show(run, 'showAdvancedInputSetup()', [
         failing('GET /setup/studio-mcp/status'),
         failing('POST /setup/enable-studio-mcp'),
-        { route: 'GET /health', effect: 'fields', set: { studio: { message_seen: false } } },
+        studioUnseen,
       ]),
     'setup-providers-again': {
       start: {},
       async show(run) {
+        await run.ask('A chat behind the setup');
         await run.click('#btn-settings');
         await run.click('#btn-return-login-screen');
         await run.waitForText('Next', '#btn-install-claude');
+      },
+    },
+    'settings-advanced-input': {
+      start: { switches: { faults: [studioUnseen] } },
+      async show(run) {
+        await run.click('#btn-settings');
+        await run.click('[data-settings-section="studio"]');
+        await run.page.waitForSelector('#btn-open-advanced-input-setup', { visible: true });
       },
     },
     'studio-restart-toast': {

@@ -176,6 +176,15 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   installPlugin() {
     return this.settings.installPlugin();
   },
+  saveSetupApiKey() {
+    this.setupFlow.saveSetupApiKey();
+  },
+  installPluginSetup() {
+    return this.setupFlow.installPlugin();
+  },
+  confirmPluginAlreadyInstalledSetup() {
+    return this.setupFlow.confirmPluginAlreadyInstalled();
+  },
   syncAutoPlaytestToEdge() {
     this.settings.syncAutoPlaytestToEdge();
   },

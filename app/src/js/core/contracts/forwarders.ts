@@ -5,6 +5,7 @@ import type { ComposerDropdownsApi, ComposerFooterApi } from './composer.ts';
 import type { MessageEditorApi, MessageSenderApi, PendingMessageUIApi } from './conversation.ts';
 import type { ImagePreviewApi, ModalsApi } from './link.ts';
 import type { SettingsApi } from './settings.ts';
+import type { SetupFlowApi } from './setup.ts';
 import type { DiffPreviewApi, MessageRendererApi, StatusManagerApi } from './timeline.ts';
 
 export interface HubForwarders
@@ -65,6 +66,9 @@ export interface HubForwarders
   closeSettings: SettingsApi['close'];
   saveSettings: SettingsApi['save'];
   installPlugin: SettingsApi['installPlugin'];
+  saveSetupApiKey: SetupFlowApi['saveSetupApiKey'];
+  installPluginSetup: SetupFlowApi['installPlugin'];
+  confirmPluginAlreadyInstalledSetup: SetupFlowApi['confirmPluginAlreadyInstalled'];
   syncAutoPlaytestToEdge: SettingsApi['syncAutoPlaytestToEdge'];
 
   saveProjects: ProjectManagerApi['save'];
