@@ -54,14 +54,11 @@ export async function hasScript(folder: string, gamePath: string): Promise<boole
   return (await fileOfScript(folder, gamePath)) !== null;
 }
 
-/** Blank text removes the script: it did not exist before the edit that is taken back. */
+/** As in Studio, only the text changes: a script that is taken back to nothing stays, and keeps its kind. */
 export async function restoreScript(folder: string, gamePath: string, content: string): Promise<boolean> {
   if (!GAME_PATH.test(gamePath)) return false;
   const present = await fileOfScript(folder, gamePath);
-  if (content.trim() === '') {
-    if (present) await rm(present);
-    return true;
-  }
+  if (!present && content === '') return true;
   await replaceFile(present ?? `${join(folder, ...gamePath.split('.').slice(1))}.server.luau`, content);
   return true;
 }

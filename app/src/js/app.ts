@@ -18,6 +18,7 @@ import { RouteRetryAutopilot } from './conversation/errors/route-retry-autopilot
 import { TaskNotificationManager } from './conversation/notices/task-notification-manager.ts';
 import { MessageHandler } from './conversation/receiving/message-handler.ts';
 import { RemotePromptRunner } from './conversation/remote/remote-prompt.ts';
+import { MessageEditor } from './conversation/rewind/message-editor.ts';
 import { PendingMessageUI } from './conversation/sending/message-queue.ts';
 import { MessageSender } from './conversation/sending/message-sender.ts';
 import { AiProviderAnalytics } from './conversation/telemetry/ai-provider-analytics.ts';
@@ -178,7 +179,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.chatManager = new ChatManager(this);
     this.messageRenderer = new MessageRenderer(this);
     this.routeRetryAutopilot = new RouteRetryAutopilot(this);
-    this.messageEditor = new notYet.MessageEditor();
+    this.messageEditor = new MessageEditor(this);
     this.pendingMessageUI = new PendingMessageUI(this);
     this.rojoManager = new notYet.RojoManager();
     this.messageHandler = new MessageHandler(this);

@@ -29,25 +29,6 @@ function onAwaitedClicks(handlers: Readonly<Record<string, () => unknown>>): voi
 
 // ---- rewind
 
-import type { MessageEditorApi } from './core/contracts/conversation.ts';
-
-export class MessageEditor implements MessageEditorApi {
-  cancel(): void {}
-  closeConfirmModal(): void {}
-  async confirmRewind(): Promise<void> {}
-}
-
-export const EDIT_CONFIRM_MODAL = awaited('edit-confirm-modal');
-
-export function wireRewind(hub: Hub): void {
-  onAwaitedClicks({
-    'btn-close-edit-modal': () => hub.closeEditConfirmModal(),
-    'btn-cancel-edit': () => hub.closeEditConfirmModal(),
-    'btn-rewind-only': () => hub.confirmRewind(false),
-    'btn-rewind-and-revert': () => hub.confirmRewind(true),
-  });
-}
-
 // ---- setup
 
 // ---- rojo

@@ -262,6 +262,17 @@ export const ELEMENT_IDS = Object.freeze([
   // announcements
 
   // rewind
+  'edit-confirm-modal',
+  'edit-confirm-modal-title',
+  'edit-confirm-modal-description',
+  'btn-close-edit-modal',
+  'btn-rewind-only',
+  'btn-rewind-only-title',
+  'btn-rewind-only-desc',
+  'btn-rewind-and-revert',
+  'btn-rewind-and-revert-title',
+  'btn-rewind-and-revert-desc',
+  'btn-cancel-edit',
 
   // cards
 

@@ -64,6 +64,8 @@ export interface Chat extends ProviderSession {
   studioErrors: unknown[];
   /** Older form of a usage reading; moved into `activities` when the chat is loaded. */
   contextUsage: Record<string, unknown> | null;
+  /** From a rewind until its edit is cancelled or something is sent. */
+  editBackup?: EditBackup;
   branchedFrom?: string;
   planModeState?: { active: boolean; statusText: string };
   reasoningLevel?: ReasoningLevel;
@@ -384,8 +386,8 @@ export interface DiffLine {
 /** Both whole texts of one script edit, kept for "Rewind and Revert Changes". */
 export interface DiffRollbackEntry {
   messageId?: string;
-  /** Counted from 0, steers included. */
-  chatMessageIndex: number;
+  /** Counted from 0, steers included. Absent when the helper told none. */
+  chatMessageIndex?: number;
   scriptPath: string;
   fileName?: string;
   originalContent: string;
@@ -396,6 +398,23 @@ export interface DiffRollbackEntry {
   scriptType?: string;
   isFileSync?: boolean;
   [field: string]: unknown;
+}
+
+/** All that it takes to undo a chat's rewinds. */
+export interface EditBackup {
+  /** The message that is being edited, counted from 0 with steers. */
+  messageIndex: number;
+  /** What has been typed in its place. */
+  draft?: string;
+  deletedTimeline: TimelineItem[];
+  deletedDiffs: DiffRollbackEntry[];
+  /** Paths of the scripts that were to get their earlier text, and of those among them that may not have it. */
+  revertedScripts: string[];
+  unrestoredScripts: string[];
+  previousContextUsage: Chat['contextUsage'];
+  previousActivities: ChatActivity[];
+  /** What a Codex chat held before its thread was dropped. */
+  codexRewind?: Pick<Chat, 'codexThreadId' | 'hasHistory' | 'codexCompactedTimelineIndex' | 'updatedAt'>;
 }
 
 // ---- selection, balance, queue

@@ -50,8 +50,6 @@ export abstract class HubState extends HubStoreState implements HubFields {
   promptStashSaveTimer: number | null = null;
   composerImageStash: ComposerImageStash = new ChatMap(this);
 
-  editingMessageIndex: number | null = null;
-  pendingEditIndex: number | null = null;
   pendingCodexRewindStrict = false;
 
   editingProjectId: string | null = null;

@@ -18,6 +18,10 @@ export function computeDiffSignature(diff: Readonly<Record<string, unknown>>): s
   return `d2:${turn}:diff:${signText(JSON.stringify(diff.diff ?? []))}:${path}`;
 }
 
+export function pathOfSignature(signature: string): string {
+  return signature.split(':').slice(4).join(':');
+}
+
 /** What a timeline keeps of a diff: the lines to show, without the whole texts. */
 export function compactDiffContent(diff: Readonly<Record<string, unknown>>): string {
   return JSON.stringify({

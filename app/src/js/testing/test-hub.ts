@@ -202,7 +202,7 @@ function createAnswers(hub: TestHub): Answers {
     imagePreview: {
       normalizeLocalPreviewSrc: (source) => toImageSource(source, hub.getLocalServerBaseUrl()),
     },
-    messageEditor: {},
+    messageEditor: { isWritingScripts: () => false },
     messageHandler: {
       hasPendingClaudeMissingSessionRetry: unanswered,
       cancelClaudeMissingSessionRetry: () => false,

@@ -24,6 +24,7 @@ export function dialogClosers(hub: Hub): Map<ElementId, () => void> {
     ['image-preview-modal', () => hub.closeImagePreview()],
     ...notYet.announcementClosers(hub),
     ['app-alert-modal', () => hub.closeAppAlertModal()],
+    ['edit-confirm-modal', () => hub.closeEditConfirmModal()],
     ['chat-delete-confirm-modal', () => hub.closeDeleteChatModal()],
     ['project-delete-confirm-modal', () => hub.closeDeleteProjectModal()],
     ['new-project-modal', () => hub.closeNewProjectModal()],

@@ -8,6 +8,7 @@ import { wireComposer } from './wire-composer.ts';
 import { wireIpc } from './wire-ipc.ts';
 import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
+import { wireRewind } from './wire-rewind.ts';
 import { wireSetup } from './wire-setup.ts';
 import { wireSidebar } from './wire-sidebar.ts';
 import { wireWindow } from './wire-window.ts';
@@ -24,5 +25,5 @@ export function bindAllEvents(hub: Hub): void {
 
   notYet.wireAnnouncements(hub);
 
-  notYet.wireRewind(hub);
+  wireRewind(hub);
 }

@@ -3,7 +3,6 @@ import { openDiscordInvite, openExternalUrl } from '../core/community-links.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
-import * as notYet from '../not-yet.ts';
 import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { holdFocusInDialogs } from '../ui/modals.ts';
@@ -132,9 +131,7 @@ function wireProjects(hub: Hub): void {
 
 /** A click beside a dialog closes it, unless the dialog needs an answer. */
 function wireBackdrops(hub: Hub): void {
-  const closers: ReadonlyMap<string, () => void> = dialogClosers(hub).set(notYet.EDIT_CONFIRM_MODAL, () =>
-    hub.closeEditConfirmModal(),
-  );
+  const closers: ReadonlyMap<string, () => void> = dialogClosers(hub);
   for (const backdrop of document.querySelectorAll('.modal-backdrop:not(.no-close)')) {
     const close = closers.get(backdrop.closest('.modal')?.id ?? '');
     if (close) backdrop.addEventListener('click', close);

@@ -1,7 +1,7 @@
 /** Reads projects and chats of any earlier version into the records that the page works with. */
 import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
 import { isRecord } from '../../core/outside-values.ts';
-import type { Chat, ProviderId } from '../../core/records.ts';
+import type { Chat, EditBackup, ProviderId } from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { normalizeModelProvider } from '../../models/model-catalog.ts';
 
@@ -94,9 +94,32 @@ export function normalizeChatForRuntime(
     sourcecontrolState: mapOf(stored.sourcecontrolState),
     studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
     contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
+    ...('editBackup' in stored && { editBackup: readEditBackup(stored.editBackup, selection) }),
   };
   migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
   return { chat, changed: shrinkChat(chat) };
+}
+
+function readEditBackup(stored: unknown, selection: CurrentSelection): EditBackup | undefined {
+  if (!isRecord(stored) || typeof stored.messageIndex !== 'number') return undefined;
+  const paths = (value: unknown) => (Array.isArray(value) ? value.map(String) : []);
+  const codex = isRecord(stored.codexRewind) ? summaryOf(stored.codexRewind, selection) : undefined;
+  return {
+    messageIndex: stored.messageIndex,
+    draft: typeof stored.draft === 'string' ? stored.draft : undefined,
+    deletedTimeline: listOf(stored.deletedTimeline),
+    deletedDiffs: listOf(stored.deletedDiffs),
+    revertedScripts: paths(stored.revertedScripts),
+    unrestoredScripts: paths(stored.unrestoredScripts),
+    previousContextUsage: isRecord(stored.previousContextUsage) ? stored.previousContextUsage : null,
+    previousActivities: listOf(stored.previousActivities),
+    codexRewind: codex && {
+      codexThreadId: codex.codexThreadId,
+      hasHistory: codex.hasHistory,
+      codexCompactedTimelineIndex: codex.codexCompactedTimelineIndex,
+      updatedAt: codex.updatedAt,
+    },
+  };
 }
 
 function shrinkChat(chat: Chat): boolean {

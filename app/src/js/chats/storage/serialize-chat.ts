@@ -25,10 +25,21 @@ export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
  */
 export async function serializeChatForStorage(chat: Chat, slices: WorkSlices): Promise<SerializedChat> {
   const writer = new JsonWriter(slices);
+  await addRecord(writer, storedFields(chat));
+  return { chatJson: writer.finish(), chatHash: writer.hash, length: writer.length };
+}
+
+async function addRecord(writer: JsonWriter, fields: [string, unknown][]): Promise<void> {
   let separator = '{';
-  for (const [name, value] of storedFields(chat)) {
+  for (const [name, value] of fields) {
     const key = `${separator}${JSON.stringify(name)}:`;
     separator = ',';
+    if (name === 'editBackup' && value) {
+      // It may hold nearly the whole chat.
+      await writer.add(key);
+      await addRecord(writer, fieldsOf(value));
+      continue;
+    }
     if (!Array.isArray(value)) {
       await writer.add(key + JSON.stringify(value));
       continue;
@@ -40,7 +51,6 @@ export async function serializeChatForStorage(chat: Chat, slices: WorkSlices): P
     await writer.add(']');
   }
   await writer.add('}');
-  return { chatJson: writer.finish(), chatHash: writer.hash, length: writer.length };
 }
 
 /** What goes into the file, lists as they are now. A long timeline stands last, where a reader finds the rest first. */
@@ -48,7 +58,11 @@ function storedFields(chat: Chat): [string, unknown][] {
   const { storageRevision, ...stored } = sanitizeChatForStorage(chat);
   const { timeline, ...rest } = stored;
   const isLong = (timeline?.length ?? 0) >= CHUNKED_SERIALIZE_MIN_TIMELINE_ITEMS;
-  return Object.entries(isLong ? { ...rest, timeline } : stored)
+  return fieldsOf(isLong ? { ...rest, timeline } : stored);
+}
+
+function fieldsOf(record: object): [string, unknown][] {
+  return Object.entries(record)
     .filter(([, value]) => value !== undefined)
     .map(([name, value]) => [name, Array.isArray(value) ? [...value] : value]);
 }

@@ -93,7 +93,8 @@ export class MessageSender implements MessageSenderApi {
     };
     // A command is a request of its own, never a word to the running turn.
     const isCommand = images.length === 0 && findSlashCommand(content) !== null;
-    switch (routePrompt(turn, submission.queueMode || isCommand)) {
+    const mustWait = this.hub.messageEditor.isWritingScripts(chat.id);
+    switch (mustWait ? 'queue' : routePrompt(turn, submission.queueMode || isCommand)) {
       case 'start':
         this.sendContentToChat(content, chat, false, images, {
           executionProvider: execution.displayProvider,

@@ -68,7 +68,8 @@ export class TurnStart {
     const prompt = options.transportContent?.trim() || content.trim();
     if (!prompt && images.length === 0) return false;
     const chat = this.findWritableChat(target.id);
-    if (!chat) return false;
+    if (!chat || hub.messageEditor.isWritingScripts(chat.id)) return false;
+    hub.messageEditor.endEditForTurn(chat);
 
     const kind = images.length === 0 && findSlashCommand(prompt)?.id === 'compact' ? 'compact' : 'turn';
     this.prepareChat(chat);

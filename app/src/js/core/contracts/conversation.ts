@@ -166,9 +166,14 @@ export interface RouteRetryAutopilotApi {
 }
 
 export interface MessageEditorApi {
-  /** Starts the edit of a prompt, counted from 0 with steers. Bubbles offer it once there is an editor. */
-  requestEdit?(messageIndex: number): void;
-  cancel(): void;
+  /** Starts the edit of a prompt of the open chat, counted from 0 with steers. */
+  requestEdit(messageIndex: number): Promise<void>;
+  /** After every redraw of the chat. `focused` had the keyboard before it. */
+  showOpenEdit(chat: Chat, focused: Element | null): void;
+  /** A rewind or its undoing is at work in the game: no turn of the chat may start. */
+  isWritingScripts(chatId: string): boolean;
+  /** A turn is about to start: the chat's edit closes, and its rewind is final. */
+  endEditForTurn(chat: Chat): void;
   closeConfirmModal(): void;
   confirmRewind(revertScripts: boolean): Promise<void>;
 }

@@ -77,8 +77,6 @@ export interface HubFields {
   promptStashSaveTimer: number | null;
   composerImageStash: ComposerImageStash;
 
-  editingMessageIndex: number | null;
-  pendingEditIndex: number | null;
   pendingCodexRewindStrict: boolean;
 
   editingProjectId: string | null;

@@ -134,8 +134,9 @@ export interface DiffPreviewApi {
   /** The card of an edit in a timeline. */
   createElement(item: DiffItem, expanded: boolean): HTMLElement;
   /** For a rewind: both tell whether the text was written. */
-  restoreScriptViaEdge(path: string, content: string): Promise<boolean>;
-  restoreLocalFile(path: string, content: string): Promise<boolean>;
+  restoreScriptViaEdge(path: string, content: string, apiKey?: string): Promise<boolean>;
+  /** An empty text deletes the file, unless `keepEmpty` says that it is to exist. */
+  restoreLocalFile(path: string, content: string, options?: { keepEmpty?: boolean }): Promise<boolean>;
 }
 
 export type { ChatImageFrame };

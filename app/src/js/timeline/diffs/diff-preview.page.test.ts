@@ -64,6 +64,7 @@ test('a card opens its lines when asked, and its script in Studio at the change'
 test.each([
   [Response.json({ success: true }), true],
   [Response.json({ success: false, error: 'no such script' }), false],
+  [Response.json({}), false],
   [new Response('', { status: 502 }), false],
   [new Response('<html>'), false],
 ])('a script is restored only when the service says so', async (response, restored) => {

@@ -8,6 +8,7 @@ import {
   compactDiffTimelineItem,
   computeDiffSignature,
   enforceDiffRollbackCap,
+  pathOfSignature,
 } from '../../models/diff-storage.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
@@ -61,12 +62,16 @@ export class DiffPreview implements DiffPreviewApi {
     return openScriptInStudio(this.hub.getEffectiveApiKey(), path, range);
   }
 
-  restoreScriptViaEdge(path: string, content: string): Promise<boolean> {
-    return restoreScriptViaEdge(this.hub.getEffectiveApiKey(), path, content);
+  restoreScriptViaEdge(
+    path: string,
+    content: string,
+    apiKey = this.hub.getEffectiveApiKey(),
+  ): Promise<boolean> {
+    return restoreScriptViaEdge(apiKey, path, content);
   }
 
-  restoreLocalFile(path: string, content: string): Promise<boolean> {
-    return restoreLocalFile(path, content);
+  restoreLocalFile(path: string, content: string, { keepEmpty = false } = {}): Promise<boolean> {
+    return restoreLocalFile(path, content, keepEmpty);
   }
 
   /** An edit without both texts can be shown, but not taken back. */
@@ -76,9 +81,10 @@ export class DiffPreview implements DiffPreviewApi {
     { scriptPath, fileName, scriptType }: { scriptPath: string; fileName: string; scriptType: string },
   ): void {
     if (typeof originalContent !== 'string' || typeof editedContent !== 'string') return;
+    const turn = Number.parseFloat(String(chatMessageIndex));
     const entry: DiffRollbackEntry = {
       messageId: readText(messageId),
-      chatMessageIndex: Number(chatMessageIndex),
+      ...(Number.isInteger(turn) && { chatMessageIndex: turn }),
       scriptPath,
       fileName,
       originalContent,
@@ -105,11 +111,13 @@ export class DiffPreview implements DiffPreviewApi {
   }
 }
 
-/** The turn is part of the signature: the same edit in a later turn is another one. */
+/** Only the script's newest edit can be repeated: after any other, the same edit is a new one. */
 function hasDuplicateDiff(chat: Chat, sig: string): boolean {
-  return (chat.timeline ?? []).some((item) => {
+  const path = pathOfSignature(sig);
+  const newest = chat.timeline?.findLast((item): item is DiffItem => {
     if (item.type !== 'diff') return false;
     compactDiffTimelineItem(item);
-    return item.sig === sig;
+    return pathOfSignature(item.sig ?? '') === path;
   });
+  return newest?.sig === sig;
 }

@@ -7,6 +7,9 @@ import { localApiFetch } from '../../link/local-api-auth.ts';
 import { resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
 import type { ScriptRange } from './diff-card.ts';
 
+/** A rewind keeps the user waiting until each of its scripts has an answer. */
+const RESTORE_TIMEOUT_MS = 20_000;
+
 const asJson = (body: object): RequestInit => ({
   method: 'POST',
   headers: { 'Content-Type': 'application/json' },
@@ -16,7 +19,7 @@ const asJson = (body: object): RequestInit => ({
 /** What went wrong, as the service tells it; null when nothing did. */
 async function readFailure(response: Response): Promise<string | null> {
   const answer: unknown = await response.json();
-  if (isRecord(answer) && answer.success !== false) return null;
+  if (isRecord(answer) && answer.success === true) return null;
   return String((isRecord(answer) && (answer.error || answer.message)) || 'no reason given');
 }
 
@@ -53,7 +56,10 @@ export async function restoreScriptViaEdge(apiKey: string, path: string, content
   }
   try {
     const address = `${resolveEdgeUrlForApiKey(apiKey)}/restore-script/${encodeURIComponent(apiKey)}`;
-    const response = await fetch(address, asJson({ path, content }));
+    const response = await fetch(address, {
+      ...asJson({ path, content }),
+      signal: AbortSignal.timeout(RESTORE_TIMEOUT_MS),
+    });
     if (!response.ok) {
       console.error('[RESTORE] Edge server returned', response.status);
       return false;
@@ -68,12 +74,13 @@ export async function restoreScriptViaEdge(apiKey: string, path: string, content
 }
 
 /** A file that didn't exist before its edit has no text to go back to, and is deleted. */
-export async function restoreLocalFile(path: string, content: string): Promise<boolean> {
+export async function restoreLocalFile(path: string, content: string, keepEmpty: boolean): Promise<boolean> {
   const bridge = shellBridge();
   if (!path) console.warn('Cannot restore local file: no localPath provided');
   if (!path || !bridge) return false;
   try {
-    const result = content.trim() ? await bridge.writeFile?.(path, content) : await bridge.deleteFile?.(path);
+    const result =
+      content !== '' || keepEmpty ? await bridge.writeFile?.(path, content) : await bridge.deleteFile?.(path);
     if (result && !result.success) console.error('[RESTORE LOCAL]', result.error);
     return result?.success === true;
   } catch (error) {

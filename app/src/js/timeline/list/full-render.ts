@@ -80,8 +80,10 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   const drawing = new Drawing(hub, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createChunkLoaderElement());
   drawing.drawItems();
+  const focused = document.activeElement;
   // In one step: an empty list in between would lose the scroll position.
   list.replaceChildren(...drawing.list.childNodes);
+  hub.messageEditor.showOpenEdit(chat, focused);
   syncPreviews(chat.id);
   if (options.animateFoldClosing) closeLastFold(list);
   applyScrollBehavior(options);

@@ -63,18 +63,16 @@ export function createUserFooter(
   hub: Hub,
   { messageIndex, timestamp, copyText }: { messageIndex: number; timestamp: number; copyText: string },
 ): HTMLElement {
-  const { messageEditor } = hub;
   return el(
     'div',
     { class: 'message-meta-row message-meta-row-user' },
     createMetaTime(timestamp),
-    messageEditor.requestEdit &&
-      createMetaButton({
-        icon: 'rewind',
-        label: 'Edit from here',
-        class: 'message-edit-btn',
-        click: () => messageEditor.requestEdit?.(messageIndex),
-      }),
+    createMetaButton({
+      icon: 'rewind',
+      label: 'Edit from here',
+      class: 'message-edit-btn',
+      click: () => void hub.messageEditor.requestEdit(messageIndex),
+    }),
     createCopyButton('Copy message', () => copyText),
   );
 }

@@ -1,0 +1,122 @@
+/** What a rewind takes out of a chat's record, and the two ways in which that ends: put back, or given up. */
+import type { Chat, DiffRollbackEntry, EditBackup, UserItem } from '../../core/records.ts';
+import { isSteerItem } from '../../timeline/turns/message-meta.ts';
+
+export interface EditedMessage {
+  item: UserItem;
+  /** Among the chat's prompts and steers, from 0. */
+  messageIndex: number;
+  timelineIndex: number;
+}
+
+export function findMessage(chat: Chat, messageIndex: number): EditedMessage | null {
+  const timeline = chat.timeline ?? [];
+  const item = timeline.filter((candidate) => candidate.type === 'user')[messageIndex];
+  return item ? { item, messageIndex, timelineIndex: timeline.indexOf(item) } : null;
+}
+
+/** Names the place that an entry is written to. */
+export function scriptKey({ isFileSync, localPath, scriptPath }: DiffRollbackEntry): string {
+  return (isFileSync && localPath) || scriptPath;
+}
+
+function follows(entry: DiffRollbackEntry, { item, messageIndex }: EditedMessage): boolean {
+  const isLater = (entry.timestamp ?? 0) > item.timestamp;
+  if (typeof entry.chatMessageIndex !== 'number') return isLater;
+  // What a steer brought about carries the number of the turn that it joined.
+  return entry.chatMessageIndex >= messageIndex || (isSteerItem(item) && isLater);
+}
+
+/** The script edits from a message on, oldest first, with those that an open edit has set aside. */
+export function diffsFrom(chat: Chat, message: EditedMessage): DiffRollbackEntry[] {
+  const { editBackup } = chat;
+  const edited = editBackup && findMessage(chat, editBackup.messageIndex);
+  const own = chat.diffs.filter((entry) => follows(entry, message));
+  if (!edited) return own;
+  // A helper that never confirmed its stop may have gone on after the cut.
+  const late = own.filter((entry) => follows(entry, edited));
+  return [...own.filter((entry) => !late.includes(entry)), ...editBackup.deletedDiffs, ...late];
+}
+
+/** The timeline as it would be without the open edit. */
+function wholeTimeline(chat: Chat) {
+  const { editBackup } = chat;
+  const timeline = chat.timeline ?? [];
+  const edited = editBackup && findMessage(chat, editBackup.messageIndex);
+  if (!edited) return timeline;
+  const end = edited.timelineIndex + 1;
+  return [...timeline.slice(0, end), ...editBackup.deletedTimeline, ...timeline.slice(end)];
+}
+
+/** Cuts the chat after the message. A backup that stands already is added to: what it remembers is the older state. */
+export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): EditBackup {
+  const timeline = wholeTimeline(chat);
+  const backup: EditBackup = {
+    previousContextUsage: chat.contextUsage,
+    previousActivities: [...(chat.activities ?? [])],
+    revertedScripts: [],
+    unrestoredScripts: [],
+    ...chat.editBackup,
+    messageIndex: message.messageIndex,
+    deletedTimeline: timeline.slice(message.timelineIndex + 1),
+    deletedDiffs: diffsFrom(chat, message),
+    draft: undefined,
+  };
+  chat.timeline = timeline.slice(0, message.timelineIndex + 1);
+  chat.diffs = chat.diffs.filter((entry) => !follows(entry, message));
+  chat.editBackup = backup;
+  if (isCodex) dropCodexThread(chat, backup);
+  return backup;
+}
+
+function dropCodexThread(chat: Chat, backup: EditBackup): void {
+  const { codexThreadId, hasHistory, codexCompactedTimelineIndex, updatedAt } = chat;
+  backup.codexRewind ??= { codexThreadId, hasHistory, codexCompactedTimelineIndex, updatedAt };
+  chat.claudeSessionId = null;
+  chat.codexThreadId = null;
+  chat.hasHistory = false;
+  chat.codexCompactedTimelineIndex = 0;
+}
+
+/** The chat is as it was before its edit, with whatever has arrived since. */
+export function applyBackup(chat: Chat, backup: EditBackup, message: EditedMessage): void {
+  const earlier = chat.diffs.filter((entry) => !follows(entry, message));
+  chat.diffs = [...earlier, ...diffsFrom(chat, message)];
+  chat.timeline = wholeTimeline(chat);
+  chat.contextUsage = backup.previousContextUsage;
+  chat.activities = backup.previousActivities;
+  Object.assign(chat, backup.codexRewind);
+  chat.editBackup = undefined;
+}
+
+/** The rewind is final. The provider's session goes too: it still holds the deleted messages. */
+export function discardBackup(chat: Chat, backup: EditBackup): void {
+  const message = findMessage(chat, backup.messageIndex);
+  if (message) {
+    const unrestored = backup.deletedDiffs.filter((entry) =>
+      backup.unrestoredScripts.includes(scriptKey(entry)),
+    );
+    const late = chat.diffs.filter((entry) => follows(entry, message));
+    // Their turns are gone. Under the edited message's number, the next rewind to it takes them back.
+    const kept = [...unrestored, ...late].map((entry) => ({
+      ...entry,
+      chatMessageIndex: backup.messageIndex,
+    }));
+    chat.diffs = [...chat.diffs.filter((entry) => !late.includes(entry)), ...kept];
+    if (chat.codexCompactedTimelineIndex > message.timelineIndex) chat.codexCompactedTimelineIndex = 0;
+  }
+  chat.claudeSessionId = null;
+  chat.turnCheckpoints = {};
+  chat.codexThreadId = null;
+  chat.codexThreadCredits = null;
+  chat.hasHistory = false;
+  chat.editBackup = undefined;
+}
+
+/** Scripts with more edits in the cut part than there are texts to go back to: the store keeps only the newest. */
+export function findForgottenScripts({ deletedTimeline, deletedDiffs }: EditBackup): string[] {
+  const shown = deletedTimeline.flatMap((item) => (item.type === 'diff' && item.path ? [item.path] : []));
+  const stored = deletedDiffs.map(({ scriptPath }) => scriptPath);
+  const count = (paths: string[], path: string) => paths.filter((other) => other === path).length;
+  return [...new Set(shown)].filter((path) => count(shown, path) > count(stored, path));
+}

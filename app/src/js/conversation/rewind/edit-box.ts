@@ -1,0 +1,87 @@
+/** The field that stands in place of a message while it is edited. It is made once and outlives the list's redraws. */
+import { messageList } from '../../timeline/list/message-list.ts';
+import { autoResizeTextarea } from '../../ui/auto-resize.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { el } from '../../ui/dom.ts';
+import { isComposing } from '../../ui/keys.ts';
+
+export interface EditBoxOptions {
+  messageIndex: number;
+  text: string;
+  /** What is at stake, beside the buttons. */
+  note: string;
+  change(text: string): void;
+  save(text: string): void;
+  cancel(): void;
+}
+
+export class EditBox {
+  private readonly textarea: HTMLTextAreaElement;
+  private readonly actions: HTMLElement;
+  private readonly container: HTMLElement;
+
+  constructor(private readonly options: EditBoxOptions) {
+    this.textarea = el('textarea', {
+      class: 'message-edit-textarea',
+      rows: 1,
+      value: options.text,
+      attrs: { 'aria-label': 'Edit message' },
+      on: { input: () => this.onInput(), keydown: (event) => this.onKey(event) },
+    });
+    const button = (label: string, className: string, click: () => void) =>
+      el('button', { class: `btn ${className}`, type: 'button', on: { click } }, label);
+    this.actions = el(
+      'div',
+      { class: 'message-edit-actions' },
+      el('span', { class: 'hint' }, options.note),
+      el('span', { class: 'spin', attrs: { 'aria-hidden': true } }),
+      button('Cancel', 'btn-edit-cancel', options.cancel),
+      button('Save', 'primary btn-edit-save', () => options.save(this.textarea.value)),
+    );
+    this.container = el('div', { class: 'message-edit-container' }, this.textarea, this.actions);
+  }
+
+  /** Takes the place of its message in a list that has just been drawn. `focused` had the keyboard before. */
+  mount(focused: Element | null): void {
+    const message = messageList()?.querySelector(`.user[data-message-index="${this.options.messageIndex}"]`);
+    if (!message) return;
+    message.classList.add('editing');
+    message.querySelector('.message-wrapper')?.append(this.container);
+    autoResizeTextarea(this.textarea);
+    if (focused instanceof HTMLElement && this.container.contains(focused)) {
+      focused.focus({ preventScroll: true });
+    }
+  }
+
+  focus(): void {
+    const { textarea } = this;
+    textarea.focus({ preventScroll: true });
+    textarea.setSelectionRange(textarea.value.length, textarea.value.length);
+    scrollChatMessagesToEnd({ force: true });
+  }
+
+  /** While scripts are written there is nothing to decide. */
+  setBusy(isBusy: boolean): void {
+    this.container.setAttribute('aria-busy', String(isBusy));
+    this.textarea.readOnly = isBusy;
+    for (const button of this.actions.querySelectorAll('button')) button.disabled = isBusy;
+  }
+
+  private onInput(): void {
+    const height = this.textarea.offsetHeight;
+    autoResizeTextarea(this.textarea);
+    // The edited message is the chat's last, and would grow in under the composer.
+    if (this.textarea.offsetHeight > height) scrollChatMessagesToEnd({ force: true });
+    this.options.change(this.textarea.value);
+  }
+
+  private onKey(event: KeyboardEvent): void {
+    const saves = event.key === 'Enter' && !event.shiftKey;
+    if (isComposing(event) || (!saves && event.key !== 'Escape')) return;
+    event.preventDefault();
+    // The key that opened the edit may still be down.
+    if (event.repeat) return;
+    if (saves) this.options.save(this.textarea.value);
+    else this.options.cancel();
+  }
+}

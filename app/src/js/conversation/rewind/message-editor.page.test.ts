@@ -1,0 +1,293 @@
+/** The editor with the real sender, handler and list, on a game that is a map of texts. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { commands } from 'vitest/browser';
+import { normalizeChatForRuntime } from '../../chats/storage/chat-records.ts';
+import type { Chat } from '../../core/records.ts';
+import type { InboundFrame } from '../../protocol/frames.ts';
+import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
+import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
+import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
+import { el } from '../../ui/dom.ts';
+import { MessageHandler } from '../receiving/message-handler.ts';
+import { MessageSender } from '../sending/message-sender.ts';
+import { MessageEditor } from './message-editor.ts';
+
+vi.mock('../../setup/sign-in/api-validation.ts', () => ({
+  isApiKeyValidated: () => true,
+  resolveEdgeUrlForApiKey: () => '',
+}));
+
+let hub: TestHub;
+let a: Chat;
+let b: Chat;
+let game: Record<string, string>;
+let alerts: string[];
+let locked: string[];
+let keys: unknown[];
+/** What each write waits for. */
+let gate: Promise<void> | undefined;
+
+function start(chats: Chat[]): void {
+  hub = createTestHub({ chats });
+  hub.messageRenderer = new MessageRenderer(hub);
+  hub.messageHandler = new MessageHandler(hub);
+  hub.messageSender = new MessageSender(hub);
+  hub.messageEditor = new MessageEditor(hub);
+  hub.diffPreview = new DiffPreview(hub);
+  hub.statusManager.getTurnActionCost = () => 0;
+  hub.modals.showAppAlertModal = (_title, text) => void alerts.push(text);
+  hub.diffPreview.restoreScriptViaEdge = async (path, content, apiKey) => {
+    keys.push(apiKey);
+    await gate;
+    if (!locked.includes(path)) game[path] = content;
+    return !locked.includes(path);
+  };
+  hub.store.subscribe('activeChatId', () => hub.renderMessages());
+  hub.renderMessages();
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: 1_000_000, toFake: ['Date'] });
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  document.body.innerHTML = await commands.readFile('app/src/markup/rewind/rewind-dialog.html');
+  document.body.append(el('div', { id: 'messages' }), el('textarea', { id: 'input-message' }));
+  [game, alerts, locked, keys, gate] = [{ 'game.A': 'a0', 'game.B': 'b0' }, [], [], [], undefined];
+  [a, b] = [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })];
+  start([a, b]);
+});
+
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function receive(chat: Chat, type: string, fields: object = {}): void {
+  vi.advanceTimersByTime(10);
+  const client_sent_at_ms = hub.messageSender.getInFlightOp(chat.id)?.clientSentAtMs;
+  hub.messageHandler.handle({ type, session_id: chat.id, client_sent_at_ms, ...fields } as InboundFrame);
+}
+
+function write(chat: Chat, path: string, editedContent: string, chatMessageIndex?: number): void {
+  receive(chat, 'script_diff', { path, originalContent: game[path] ?? '', editedContent, chatMessageIndex });
+  game[path] = editedContent;
+}
+
+function type(text: string, mode: 'queue' | 'steer' = 'steer'): void {
+  vi.advanceTimersByTime(10);
+  find<HTMLTextAreaElement>('#input-message').value = text;
+  hub.messageSender.send({ mode });
+}
+
+/** A whole turn in the open chat. */
+function turn(chat: Chat, prompt: string, edits: Record<string, string> = {}): void {
+  const index = prompts(chat).length;
+  type(prompt);
+  for (const [path, text] of Object.entries(edits)) write(chat, path, text, index);
+  receive(chat, 'agent_text', { content: JSON.stringify({ text: `did ${prompt}` }) });
+  receive(chat, 'done', { claude_session_id: 'session', has_history: true });
+}
+
+function find<E extends HTMLElement>(selector: string): E {
+  const element = document.querySelector<E>(selector);
+  if (!element) throw new Error(`No ${selector}`);
+  return element;
+}
+
+const prompts = (chat: Chat) =>
+  chat.timeline?.flatMap((item) => (item.type === 'user' ? [item.content] : [])) ?? [];
+const box = () => find<HTMLTextAreaElement>('.message-edit-textarea');
+const stored = ({ updatedAt, ...chat }: Chat) => JSON.parse(JSON.stringify(chat));
+
+async function rewind(messageIndex: number, withRevert: boolean): Promise<void> {
+  await hub.messageEditor.requestEdit(messageIndex);
+  await hub.messageEditor.confirmRewind(withRevert);
+}
+
+async function cancel(): Promise<void> {
+  find('.btn-edit-cancel').click();
+  await vi.waitFor(() => expect(document.querySelector('.editing')).toBeNull());
+}
+
+function save(text: string): void {
+  box().value = text;
+  find('.btn-edit-save').click();
+}
+
+function holdWrites(): () => void {
+  let release = () => {};
+  gate = new Promise((resolve) => {
+    release = resolve;
+  });
+  return release;
+}
+
+test('rewinds add up, each chat has its own, and Cancel undoes them all after a restart', async () => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  turn(a, 'two', { 'game.A': 'a2', 'game.B': 'b1' });
+  turn(a, 'three', { 'game.B': 'b2' });
+  const before = stored(a);
+  await rewind(2, false);
+  expect(game).toEqual({ 'game.A': 'a2', 'game.B': 'b2' });
+  await rewind(1, true);
+  expect(game).toEqual({ 'game.A': 'a1', 'game.B': 'b0' });
+  box().value = 'half a thought';
+  box().dispatchEvent(new Event('input'));
+
+  hub.store.setActiveChat('b');
+  turn(b, 'other');
+  await hub.messageEditor.requestEdit(0);
+  await cancel();
+  expect(hub.frames.some((frame) => 'rewind' in frame)).toBe(false);
+
+  const { chat } = normalizeChatForRuntime('a', { ...stored(a) }, a);
+  start([chat]);
+  expect([prompts(chat), box().value]).toEqual([['one', 'two'], 'half a thought']);
+  await cancel();
+  expect([stored(chat), game, alerts]).toEqual([before, { 'game.A': 'a2', 'game.B': 'b2' }, []]);
+  type('four');
+  expect(hub.frames).toMatchObject([{ claude_session_id: 'session' }]);
+  expect(hub.frames[0]).not.toHaveProperty('rewind');
+});
+
+test('a running Codex chat is cut once its stop has ended, and its queue waits for the edit', async () => {
+  hub.selectModel('codex', 'gpt-6.1-sol');
+  type('one');
+  type('later', 'queue');
+  const request = hub.messageEditor.requestEdit(0);
+  write(a, 'game.A', 'late', 0);
+  receive(a, 'stopped', { codex_thread_id: 'thread', has_history: true });
+  await request;
+  expect(find('#btn-rewind-only-desc').textContent).toContain('Keep current files');
+  await hub.messageEditor.confirmRewind(true);
+  expect([game['game.A'], a.codexThreadId, a.hasHistory]).toEqual(['a0', null, false]);
+
+  box().value = 'typed';
+  hub.renderMessages();
+  expect([document.activeElement, box().value, prompts(a)]).toEqual([box(), 'typed', ['one']]);
+  await cancel();
+  expect(game['game.A']).toBe('late');
+  expect(hub.frames.at(-1)).toMatchObject({ prompt: 'later', codex_thread_id: 'thread', has_history: true });
+});
+
+test.each([
+  ['Save', () => save('new'), ['one', 'new']],
+  ['another prompt', () => type('new'), ['one', 'two', 'new']],
+])('%s makes the rewind final, also when nothing can be sent', async (_how, send, kept) => {
+  turn(a, 'one');
+  turn(a, 'two');
+  turn(a, 'three');
+  await hub.messageEditor.requestEdit(1);
+  Object.assign(hub.wsManager, { state: 'closed' });
+  send();
+  expect(prompts(a)).toEqual(kept);
+  expect(stored(a)).toMatchObject({ claudeSessionId: null, hasHistory: false });
+  expect([a.editBackup, document.querySelector('.editing')]).toEqual([undefined, null]);
+  Object.assign(hub.wsManager, { state: 'open' });
+  type('again');
+  expect(hub.frames.at(-1)).toMatchObject({ rewind: true, has_history: false });
+});
+
+test('while scripts are written, nothing cuts twice, cuts another chat, or starts a turn', async () => {
+  hub.store.setActiveChat('b');
+  turn(b, 'other');
+  hub.store.setActiveChat('a');
+  turn(a, 'one', { 'game.A': 'a1', 'game.B': 'b1' });
+  const other = stored(b);
+  await hub.messageEditor.requestEdit(0);
+  let release = holdWrites();
+  const first = hub.messageEditor.confirmRewind(true);
+  await hub.messageEditor.confirmRewind(true);
+  hub.messageEditor.closeConfirmModal();
+  expect(find('#edit-confirm-modal').matches('.hidden')).toBe(false);
+  hub.store.setActiveChat('b');
+  hub.getEffectiveApiKey = () => 'key of another project';
+  release();
+  await first;
+  expect([stored(b), keys, document.querySelector('.editing')]).toEqual([
+    other,
+    ['test-key', 'test-key'],
+    null,
+  ]);
+
+  hub.store.setActiveChat('a');
+  release = holdWrites();
+  const cancelled = cancel();
+  type('impatient');
+  expect(prompts(a)).toEqual(['one']);
+  release();
+  await cancelled;
+  expect(hub.frames.at(-1)).toMatchObject({
+    messages: expect.arrayContaining([{ role: 'assistant', content: 'did one' }]),
+  });
+});
+
+test('scripts that fail are named, and a later rewind still takes them back', async () => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  turn(a, 'two', { 'game.B': 'b1' });
+  // Without both texts there is nothing to go back to.
+  receive(a, 'script_diff', { path: 'game.C', editedContent: 'c', chatMessageIndex: 1 });
+  locked = ['game.B'];
+  await rewind(0, true);
+  await cancel();
+  expect(alerts).toEqual([
+    expect.stringMatching(/restored.*\n\ngame.B\ngame.C$/),
+    expect.stringMatching(/again.*\n\ngame.B$/),
+  ]);
+  await rewind(0, true);
+  save('new');
+  receive(a, 'done');
+  expect(a.diffs).toMatchObject([{ scriptPath: 'game.B', chatMessageIndex: 0 }]);
+  locked = [];
+  await rewind(0, true);
+  expect(game).toEqual({ 'game.A': 'a0', 'game.B': 'b0' });
+});
+
+test('an edit that was undone and made again, or has no number, is taken back and redone', async () => {
+  type('one');
+  for (const text of ['a1', 'a0', 'a1']) write(a, 'game.A', text, 0);
+  receive(a, 'script_diff', {
+    path: 'game.A',
+    originalContent: 'a0',
+    editedContent: 'a1',
+    chatMessageIndex: 0,
+  });
+  write(a, 'game.B', 'b1');
+  receive(a, 'done');
+  expect(a.diffs.map((entry) => entry.chatMessageIndex)).toEqual([0, 0, 0, undefined]);
+  await rewind(0, true);
+  expect(game).toEqual({ 'game.A': 'a0', 'game.B': 'b0' });
+  await cancel();
+  expect(game).toEqual({ 'game.A': 'a1', 'game.B': 'b1' });
+});
+
+test('an edited steer takes back what followed it, and goes out as a turn with its images', async () => {
+  const images = [{ mime_type: 'image/png', data: 'AAAA' }];
+  type('one');
+  write(a, 'game.A', 'a1', 0);
+  vi.advanceTimersByTime(10);
+  hub.addToTimeline({ type: 'user', content: 'steer', images, bubbleVariant: 'steer' }, a);
+  write(a, 'game.A', 'a2', 0);
+  receive(a, 'done');
+  await rewind(1, true);
+  expect(game['game.A']).toBe('a1');
+  save('better');
+  expect(a.timeline?.at(-1)).toMatchObject({
+    content: 'better',
+    images,
+    bubbleVariant: 'steer',
+    startedTurn: true,
+  });
+  expect(hub.frames.at(-1)).toMatchObject({ prompt: 'better', images, rewind: true });
+});
+
+test('a save without a key keeps the edit, and a blank one cancels it', async () => {
+  turn(a, 'one');
+  const before = stored(a);
+  await hub.messageEditor.requestEdit(0);
+  hub.apiKey = '';
+  save('new');
+  expect([hub.calls.at(-1), box().value]).toEqual(['settings.open', 'new']);
+  save(' \n');
+  await vi.waitFor(() => expect(stored(a)).toEqual(before));
+});

@@ -1,0 +1,284 @@
+/**
+ * Editing an earlier message, and the rewind that goes with it. Until something is sent, all that a rewind took lies in
+ * the chat's own record (`editBackup`), and a chat that has one shows its edit.
+ */
+import { ChatMap } from '../../core/chat-map.ts';
+import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
+import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
+import { readText, readTrimmedText } from '../../core/outside-values.ts';
+import type { Chat } from '../../core/records.ts';
+import { findById } from '../../ui/dom.ts';
+import {
+  applyBackup,
+  cutAfter,
+  diffsFrom,
+  discardBackup,
+  type EditedMessage,
+  findMessage,
+} from './edit-backup.ts';
+import { EditBox } from './edit-box.ts';
+import { describeEdit, reportNotReapplied, reportUnrestored } from './notices.ts';
+import { hideRewindModal, showChoiceLoading, showRewindModal } from './rewind-dialog.ts';
+import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
+
+/** From the click on "Edit from here" until the edit is open. */
+interface PendingEdit {
+  chat: Chat;
+  messageIndex: number;
+  /** The choice is made: it can be neither repeated nor called off. */
+  isConfirmed: boolean;
+  releaseQueue(): void;
+}
+
+interface OpenEdit {
+  box: EditBox;
+  releaseQueue(): void;
+}
+
+export class MessageEditor implements MessageEditorApi {
+  private pending: PendingEdit | null = null;
+  private readonly edits: ChatMap<OpenEdit>;
+  private readonly writingChatIds = new Set<string>();
+
+  constructor(private readonly hub: Hub) {
+    this.edits = new ChatMap(hub);
+  }
+
+  // ---- the request and its rewind
+
+  async requestEdit(messageIndex: number): Promise<void> {
+    const { hub } = this;
+    const chat = hub.store.getActiveChat();
+    if (!chat || this.pending?.isConfirmed || this.isWritingScripts(chat.id)) return;
+    const releaseQueue = hub.messageSender.holdQueue(chat.id);
+    this.endRequest();
+    const pending = { chat, messageIndex, isConfirmed: false, releaseQueue };
+    this.pending = pending;
+
+    // Only then is it known what follows the message.
+    await this.stopTurn(chat);
+    if (this.pending !== pending) return;
+    const message = isOnScreen(hub, chat.id) && findMessage(chat, messageIndex);
+    if (!message) return this.endRequest();
+    if (diffsFrom(chat, message).length > 0) return showRewindModal(hub, this.isCodex(chat));
+    if (this.isCodex(chat) || message.item !== chat.timeline?.at(-1)) return this.confirmRewind(false);
+    this.enterEditMode(chat, message);
+    this.endRequest();
+  }
+
+  closeConfirmModal(): void {
+    if (!this.pending?.isConfirmed) this.endRequest();
+  }
+
+  async confirmRewind(withRevert: boolean): Promise<void> {
+    const { hub, pending } = this;
+    if (!pending || pending.isConfirmed) return;
+    pending.isConfirmed = true;
+    const { chat } = pending;
+    try {
+      showChoiceLoading(withRevert);
+      // A prompt from elsewhere may have started a turn while the question was open.
+      await this.stopTurn(chat);
+      const message = hub.store.getChatById(chat.id) && findMessage(chat, pending.messageIndex);
+      if (!message || hub.messageSender.isActiveTurnInProgress(chat.id)) {
+        hideRewindModal(hub);
+        const [title, name] = this.isCodex(chat) ? ['Codex Chat', 'Codex chat'] : ['Chat', 'chat'];
+        const text = `Quorvex could not rewind this ${name} from this point.`;
+        return hub.modals.showAppAlertModal(`Unable To Rewind ${title}`, text);
+      }
+      const unrestored = await this.rewind(chat, message, withRevert);
+      hideRewindModal(hub);
+      this.enterEditMode(chat, message);
+      reportUnrestored(hub, unrestored);
+    } finally {
+      this.endRequest();
+    }
+  }
+
+  /** Gives the scripts that it could not restore. */
+  private async rewind(chat: Chat, message: EditedMessage, withRevert: boolean): Promise<string[]> {
+    const { hub } = this;
+    const isCodex = this.isCodex(chat);
+    this.closeEdit(chat);
+    const backup = cutAfter(chat, message, isCodex);
+    const { deletedTimeline, deletedDiffs } = backup;
+    console.log(
+      `[REWIND] Stored edit backup: ${deletedTimeline.length} timeline items, ${deletedDiffs.length} diffs`,
+    );
+    hub.clearChatContextUsage(chat, { persist: false });
+    if (!isCodex) chat.updatedAt = Date.now();
+    const unrestored = withRevert
+      ? await this.writeScripts(chat, () => restoreWorkspaceDiffsToOriginal(hub, chat, backup))
+      : [];
+    this.store(chat, isCodex ? 'codex_rewind_prepare' : null);
+    return unrestored;
+  }
+
+  private async stopTurn({ id }: Chat): Promise<void> {
+    const { messageSender, messageHandler, routeRetryAutopilot } = this.hub;
+    if (isOnScreen(this.hub, id)) {
+      messageSender.stopInference();
+      await messageSender.waitForTurnEnd(id);
+    }
+    // A retry would count as a send, and make the rewind final.
+    messageHandler.cancelClaudeMissingSessionRetry(id);
+    messageHandler.cancelDegenerationRetry(id);
+    if (isOnScreen(this.hub, id)) routeRetryAutopilot.cancel();
+  }
+
+  private endRequest(): void {
+    this.pending?.releaseQueue();
+    this.pending = null;
+    hideRewindModal(this.hub);
+  }
+
+  private isCodex(chat: Chat): boolean {
+    return this.hub.normalizeModelProvider(chat.provider || this.hub.modelProvider) === 'codex';
+  }
+
+  // ---- the open edit
+
+  showOpenEdit(chat: Chat, focused: Element | null): void {
+    const message = chat.editBackup && findMessage(chat, chat.editBackup.messageIndex);
+    const edit = this.edits.get(chat.id) ?? (message && this.openEdit(chat, message));
+    edit?.box.setBusy(this.isWritingScripts(chat.id));
+    edit?.box.mount(focused);
+  }
+
+  private enterEditMode(chat: Chat, message: EditedMessage): void {
+    const { box } = this.openEdit(chat, message);
+    if (!isOnScreen(this.hub, chat.id)) return;
+    this.hub.messageRenderer.render({ resetChunk: true });
+    box.focus();
+  }
+
+  private openEdit(chat: Chat, { item, messageIndex }: EditedMessage): OpenEdit {
+    const { editBackup } = chat;
+    const box = new EditBox({
+      messageIndex,
+      text: editBackup?.draft ?? readText(item.content),
+      note: describeEdit(item, editBackup),
+      change: (text) => {
+        if (!editBackup) return;
+        editBackup.draft = text;
+        this.store(chat, null);
+      },
+      save: (text) => this.save(chat, messageIndex, text),
+      cancel: () => void this.cancel(chat, messageIndex),
+    });
+    const edit = { box, releaseQueue: this.hub.messageSender.holdQueue(chat.id) };
+    this.closeEdit(chat);
+    this.edits.set(chat.id, edit);
+    return edit;
+  }
+
+  private closeEdit({ id }: Chat): void {
+    this.edits.get(id)?.releaseQueue();
+    this.edits.delete(id);
+  }
+
+  /** The scripts go first: whatever cuts that short, the backup still stands and Cancel can be tried again. */
+  private async cancel(chat: Chat, messageIndex: number): Promise<void> {
+    const { hub } = this;
+    if (this.isWritingScripts(chat.id)) return;
+    const { editBackup: backup } = chat;
+    const message = findMessage(chat, messageIndex);
+    let failed: string[] = [];
+    if (message && backup?.messageIndex === messageIndex) {
+      const entries = diffsFrom(chat, message);
+      failed = await this.writeScripts(chat, () => reapplyEditedDiffs(hub, chat, backup, entries));
+      console.log(
+        `[EDIT] Restoring backup: ${backup.deletedTimeline.length} timeline items, ${entries.length} diffs`,
+      );
+      chat.updatedAt = Date.now();
+      applyBackup(chat, backup, message);
+      this.store(chat, backup.codexRewind ? 'codex_rewind_cancel' : 'message_edit_cancel');
+    }
+    this.closeEdit(chat);
+    this.redraw(chat);
+    reportNotReapplied(hub, failed);
+  }
+
+  private save(chat: Chat, messageIndex: number, typed: string): void {
+    const { hub } = this;
+    const message = findMessage(chat, messageIndex);
+    if (!message || this.isWritingScripts(chat.id)) return;
+    const { content, images = [], bubbleVariant } = message.item;
+    const text = typed.trim();
+    const wasOnlyImages = images.length > 0 && !readTrimmedText(content);
+    if (!text && !wasOnlyImages) {
+      void this.cancel(chat, messageIndex);
+      return;
+    }
+    if (!hub.getEffectiveApiKey()) {
+      hub.settings.open();
+      return;
+    }
+    this.finishRewind(chat);
+    this.closeEdit(chat);
+    chat.timeline = chat.timeline?.slice(0, message.timelineIndex) ?? [];
+    hub.clearChatContextUsage(chat, { persist: false });
+    this.store(chat, 'message_edit_save');
+    this.redraw(chat);
+    hub.messageSender.sendContentToChat(text, chat, false, images, { userBubbleVariant: bubbleVariant });
+  }
+
+  endEditForTurn(chat: Chat): void {
+    if (!chat.editBackup && !this.edits.has(chat.id)) return;
+    this.finishRewind(chat);
+    this.closeEdit(chat);
+    this.store(chat, null);
+    this.redraw(chat);
+  }
+
+  private finishRewind(chat: Chat): void {
+    const { hub } = this;
+    const { editBackup } = chat;
+    if (!editBackup) return;
+    discardBackup(chat, editBackup);
+    hub.messageSender.rewindNextTurn(chat.id);
+    // A steer that the helper turned away waits without a bubble now.
+    const cutTexts = editBackup.deletedTimeline.flatMap((item) =>
+      item.type === 'user' ? [item.content] : [],
+    );
+    for (const prompt of hub.messageQueues.get(chat.id) ?? []) {
+      if (cutTexts.includes(prompt.content)) prompt.skipAddMessage = false;
+    }
+  }
+
+  // ---- scripts, file and screen
+
+  isWritingScripts(chatId: string): boolean {
+    return this.writingChatIds.has(chatId);
+  }
+
+  private async writeScripts(chat: Chat, write: () => Promise<string[]>): Promise<string[]> {
+    this.writingChatIds.add(chat.id);
+    this.edits.get(chat.id)?.box.setBusy(true);
+    this.store(chat, null);
+    try {
+      return await write();
+    } finally {
+      this.writingChatIds.delete(chat.id);
+    }
+  }
+
+  /** With a reason the site gets a copy too. */
+  private store({ id: chatId }: Chat, reason: string | null): void {
+    const { hub } = this;
+    hub.projectManager.markChatForFullUpdate(chatId);
+    hub.saveProjects();
+    if (reason) hub.chatSync.scheduleChatCommit({ chatId, reason });
+  }
+
+  private redraw(chat: Chat): void {
+    const { hub } = this;
+    hub.renderProjectList();
+    if (!isOnScreen(hub, chat.id)) return;
+    hub.messageRenderer.render({ resetChunk: true });
+    hub.renderComposerContextUsage(chat);
+    // The field that had the keyboard is gone.
+    if (document.activeElement === document.body) findById('input-message')?.focus();
+  }
+}

@@ -1,0 +1,35 @@
+/** What the user is told about an edit. */
+import type { Hub } from '../../core/hub.ts';
+import type { EditBackup, UserItem } from '../../core/records.ts';
+
+export function describeEdit(message: UserItem, backup: EditBackup | undefined): string {
+  const cut = backup?.deletedTimeline.length ? 'Cancel brings back what followed this message.' : '';
+  const count = message.images?.length ?? 0;
+  const images = count === 1 ? 'Its image is sent again.' : `Its ${count} images are sent again.`;
+  return `${cut} ${count > 0 ? images : ''}`.trim();
+}
+
+export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
+  report(
+    hub,
+    'Some Changes Were Not Reverted',
+    'could not be restored, and may still hold later changes',
+    scripts,
+  );
+}
+
+export function reportNotReapplied(hub: Hub, scripts: readonly string[]): void {
+  report(
+    hub,
+    'Some Changes Were Not Brought Back',
+    'could not be written again, and may still be reverted',
+    scripts,
+  );
+}
+
+function report(hub: Hub, title: string, problem: string, scripts: readonly string[]): void {
+  if (scripts.length === 0) return;
+  console.warn(`[REWIND] ${title}:`, scripts.join(', '));
+  const subject = scripts.length === 1 ? 'This script' : 'These scripts';
+  hub.modals.showAppAlertModal(title, `${subject} ${problem}:\n\n${scripts.join('\n')}`);
+}

@@ -1,0 +1,18 @@
+import type { Hub } from '../core/hub.ts';
+import { isOpen, onClicks } from './bind.ts';
+
+export function wireRewind(hub: Hub): void {
+  onClicks({
+    'btn-close-edit-modal': () => hub.closeEditConfirmModal(),
+    'btn-cancel-edit': () => hub.closeEditConfirmModal(),
+    'btn-rewind-only': () => hub.confirmRewind(false),
+    'btn-rewind-and-revert': () => hub.confirmRewind(true),
+  });
+  document.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || !isOpen('edit-confirm-modal') || isOpen('app-alert-modal')) return;
+    // The key that opened the dialog may still be down.
+    if (event.repeat) event.preventDefault();
+    // A button that has the keyboard speaks for itself: Enter on "Cancel" must not revert.
+    else if (!(event.target instanceof HTMLButtonElement)) void hub.confirmRewind(true);
+  });
+}

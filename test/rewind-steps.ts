@@ -1,0 +1,23 @@
+/** Has the local agent work on the sample game, and rewinds it. */
+import type { AppRun } from './app-kit.ts';
+
+export const EDIT_BOX = '.message-edit-textarea';
+
+/** Adds the coin counter and mends the checkpoints in the open chat. */
+export async function buildAndMend(run: AppRun): Promise<void> {
+  await run.send('Add a coin counter');
+  await run.waitForText('The coin counter is in.');
+  await run.waitForTurn('over');
+  await run.send('Players respawn at the start, fix it');
+  await run.page.waitForFunction('app.activeChat.diffs.at(-1).chatMessageIndex === 1 && !app.isProcessing');
+}
+
+export function editFrom(run: AppRun, messageIndex: number): Promise<void> {
+  return run.click(`.user[data-message-index="${messageIndex}"] .message-edit-btn`);
+}
+
+export async function revertTo(run: AppRun, messageIndex: number): Promise<void> {
+  await editFrom(run, messageIndex);
+  await run.click('#btn-rewind-and-revert');
+  await run.page.waitForSelector(EDIT_BOX);
+}
