@@ -1,7 +1,14 @@
 /** Has the local agent work on the sample game, and rewinds it. */
 import type { AppRun } from './app-kit.ts';
+import type { CLAUDE } from './error-steps.ts';
 
 export const EDIT_BOX = '.message-edit-textarea';
+
+export async function openChat(run: AppRun, selection: typeof CLAUDE): Promise<void> {
+  await run.newChat();
+  await run.page.evaluate(`app.setUseQuorvexCredits(${selection.useQuorvexCredits})`);
+  await run.page.evaluate(`app.updateModelSelection(${JSON.stringify(selection)})`);
+}
 
 /** Adds the coin counter and mends the checkpoints in the open chat. */
 export async function buildAndMend(run: AppRun): Promise<void> {

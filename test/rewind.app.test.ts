@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ensureStudioGame } from '../peers/shared/studio-game.ts';
 import { type AppRun, startRun } from './app-kit.ts';
 import { CLAUDE, CODEX } from './error-steps.ts';
-import { buildAndMend, EDIT_BOX, editFrom, revertTo } from './rewind-steps.ts';
+import { buildAndMend, EDIT_BOX, editFrom, openChat, revertTo } from './rewind-steps.ts';
 import { say } from './turn-steps.ts';
 
 const COUNTER = join('StarterGui', 'CoinCounter.client.luau');
@@ -14,7 +14,9 @@ let run: AppRun;
 let game: string;
 
 beforeAll(async () => {
-  run = await startRun({ switches: { pace: 0, turns: [{ prompt: 'Hello', steps: [say('Hello to you.')] }] } });
+  run = await startRun({
+    switches: { pace: 0, turns: [{ prompt: 'Hello', steps: [say('Hello to you.')] }] },
+  });
   game = await ensureStudioGame(run.userData);
 });
 
@@ -37,11 +39,6 @@ const conversation = async () =>
     ),
   );
 
-async function openChat(selection: typeof CLAUDE): Promise<void> {
-  await run.newChat();
-  await run.page.evaluate(`app.updateModelSelection(${JSON.stringify(selection)})`);
-}
-
 async function cancelEdit(): Promise<void> {
   await run.click('.btn-edit-cancel');
   await run.page.waitForSelector(EDIT_BOX, { hidden: true });
@@ -51,7 +48,7 @@ test.each([CLAUDE, CODEX])(
   'a $provider chat is reverted, brought back after a restart, and sent anew',
   async (selection) => {
     const before = { ...(await bytesOf(game)), [COUNTER]: '' };
-    await openChat(selection);
+    await openChat(run, selection);
     await buildAndMend(run);
     const [after, whole] = [await bytesOf(game), await conversation()];
     expect(Object.keys(after).filter((file) => after[file] !== before[file])).toHaveLength(3);
@@ -121,7 +118,7 @@ test('a running turn in a synced folder is stopped first; its new file goes, and
   ];
   await run.setSwitches({ stop: 'never', turns: [{ steps }] });
 
-  await openChat(CODEX);
+  await openChat(run, CODEX);
   await run.send('Keep working');
   await run.page.waitForSelector('.inline-diff');
   await revertTo(run, 0);

@@ -1,6 +1,6 @@
 import type { AppRun } from '../../test/app-kit.ts';
 import { CLAUDE, CODEX } from '../../test/error-steps.ts';
-import { buildAndMend, editFrom, revertTo } from '../../test/rewind-steps.ts';
+import { buildAndMend, editFrom, openChat, revertTo } from '../../test/rewind-steps.ts';
 import type { FeatureLook } from '../look-feature.ts';
 
 /** Each picture needs a game that is still to be mended. */
@@ -8,8 +8,7 @@ function afterWork(selection: typeof CLAUDE, show: (run: AppRun) => Promise<unkn
   return {
     start: { switches: { pace: 0 } },
     async show(run: AppRun) {
-      await run.newChat();
-      await run.page.evaluate(`app.updateModelSelection(${JSON.stringify(selection)})`);
+      await openChat(run, selection);
       await buildAndMend(run);
       await show(run);
     },
