@@ -14,7 +14,7 @@ for (const file of files.filter((name) => isWanted(name))) {
   const { bench } = await import(`./bench/${file}.mjs`);
   for (const { name, ours, other, theirs, unit = 'ms' } of await bench()) {
     const show = (/** @type {number} */ value) =>
-      `${value.toFixed(unit && value < 10 ? 1 : 0)} ${unit}`.padStart(10);
+      `${value.toFixed(unit && value < 100 ? 1 : 0)} ${unit}`.padStart(10);
     console.log(`${name.padEnd(34)}${show(ours)}   ${other.padEnd(12)}${show(theirs)}`);
   }
 }
