@@ -411,6 +411,7 @@ export interface EditBackup {
   /** Paths of the scripts that were to get their earlier text, and of those among them that may not have it. */
   revertedScripts: string[];
   unrestoredScripts: string[];
+  previousModel: string;
   previousContextUsage: Chat['contextUsage'];
   previousActivities: ChatActivity[];
   /** What a Codex chat held before its thread was dropped. */

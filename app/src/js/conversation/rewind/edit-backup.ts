@@ -52,6 +52,7 @@ function wholeTimeline(chat: Chat) {
 export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): EditBackup {
   const timeline = wholeTimeline(chat);
   const backup: EditBackup = {
+    previousModel: chat.model,
     previousContextUsage: chat.contextUsage,
     previousActivities: [...(chat.activities ?? [])],
     revertedScripts: [],
@@ -83,10 +84,15 @@ export function applyBackup(chat: Chat, backup: EditBackup, message: EditedMessa
   const earlier = chat.diffs.filter((entry) => !follows(entry, message));
   chat.diffs = [...earlier, ...diffsFrom(chat, message)];
   chat.timeline = wholeTimeline(chat);
-  chat.contextUsage = backup.previousContextUsage;
-  chat.activities = backup.previousActivities;
-  Object.assign(chat, backup.codexRewind);
   chat.editBackup = undefined;
+  if (chat.model === backup.previousModel) {
+    chat.contextUsage = backup.previousContextUsage;
+    chat.activities = backup.previousActivities;
+    Object.assign(chat, backup.codexRewind);
+  } else if (backup.codexRewind) {
+    // Thread and readings belong to the model that the user has left meanwhile.
+    chat.codexCompactedTimelineIndex = backup.codexRewind.codexCompactedTimelineIndex;
+  }
 }
 
 /** The rewind is final. The provider's session goes too: it still holds the deleted messages. */

@@ -291,3 +291,12 @@ test('a save without a key keeps the edit, and a blank one cancels it', async ()
   save(' \n');
   await vi.waitFor(() => expect(stored(a)).toEqual(before));
 });
+
+test('Cancel brings back no Codex thread of a model that the chat has left', async () => {
+  turn(a, 'one');
+  Object.assign(a, { provider: 'codex', model: 'gpt-6.1-sol', codexThreadId: 'thread' });
+  await hub.messageEditor.requestEdit(0);
+  a.model = 'gpt-5.6-terra';
+  await cancel();
+  expect([a.codexThreadId, a.hasHistory, a.timeline?.length]).toEqual([null, false, 2]);
+});

@@ -18,7 +18,7 @@ import {
   findMessage,
 } from './edit-backup.ts';
 import { EditBox } from './edit-box.ts';
-import { describeEdit, reportNotReapplied, reportUnrestored } from './notices.ts';
+import { describeEdit, reportNoRewind, reportNotReapplied, reportUnrestored } from './notices.ts';
 import { hideRewindModal, showChoiceLoading, showRewindModal } from './rewind-dialog.ts';
 import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
 
@@ -83,9 +83,7 @@ export class MessageEditor implements MessageEditorApi {
       const message = hub.store.getChatById(chat.id) && findMessage(chat, pending.messageIndex);
       if (!message || hub.messageSender.isActiveTurnInProgress(chat.id)) {
         hideRewindModal(hub);
-        const [title, name] = this.isCodex(chat) ? ['Codex Chat', 'Codex chat'] : ['Chat', 'chat'];
-        const text = `Quorvex could not rewind this ${name} from this point.`;
-        return hub.modals.showAppAlertModal(`Unable To Rewind ${title}`, text);
+        return reportNoRewind(hub, this.isCodex(chat));
       }
       const unrestored = await this.rewind(chat, message, withRevert);
       hideRewindModal(hub);

@@ -9,6 +9,17 @@ export function describeEdit(message: UserItem, backup: EditBackup | undefined):
   return `${cut} ${count > 0 ? images : ''}`.trim();
 }
 
+export function reportNoRewind({ modals }: Hub, isCodex: boolean): void {
+  if (isCodex) {
+    modals.showAppAlertModal(
+      'Unable To Rewind Codex Chat',
+      'Quorvex could not rewind this Codex chat from this point.',
+    );
+  } else {
+    modals.showAppAlertModal('Unable To Rewind Chat', 'Quorvex could not rewind this chat from this point.');
+  }
+}
+
 export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
   report(
     hub,
