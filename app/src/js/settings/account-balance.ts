@@ -124,6 +124,7 @@ export class AccountBalanceCounter {
     if (!apiKey) return null;
     try {
       const payload = await fetchAccount(`${edgeUrlForApiKey(hub, apiKey)}/settings`, apiKey);
+      if (hub.getEffectiveApiKey() !== apiKey) return null;
       this.applyAccountBalancePayload(payload);
       return payload;
     } catch {

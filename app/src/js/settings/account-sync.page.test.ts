@@ -133,6 +133,35 @@ test.each([
   expect(hub.refreshModelOptions).toHaveBeenCalledTimes(managed ? 1 : 0);
 });
 
+test.each([200, 500])(
+  'answers (%i) and waiting writes of the previous key never reach the new account',
+  async (status) => {
+    const replies: ((response: Response) => void)[] = [];
+    request.mockImplementation(() => new Promise((resolve) => replies.push(resolve)));
+    const reads = [sync.loadFromEdge(), new AccountBalanceCounter(hub).refreshActions()];
+    toggle();
+    toggle();
+    toggle();
+    sync.syncUseQuorvexCreditsToEdge(true);
+    sync.syncUseQuorvexCreditsToEdge(true);
+
+    hub.apiKey = 'another';
+    hub.autoPlaytest = false;
+    const values = { use_quorvex_credits: true, autoPlaytest: true };
+    const payload = { settingsValues: values, use_managed_ai_credits: true, actionsRemaining: 5 };
+    hub.useQuorvexCredits = false;
+    for (const reply of replies) reply(answer(payload, status));
+    await Promise.all(reads);
+    // Behind the writes of the previous key, so it goes out only when those are dealt with.
+    sync.syncAutoPlaytestToEdge();
+    await vi.waitFor(() => expect(written()).toHaveLength(3));
+
+    const keys = request.mock.calls.map(([, init]) => new Headers(init?.headers).get('Authorization'));
+    expect(keys.filter((key) => key === 'Bearer another')).toHaveLength(1);
+    expect([hub.useQuorvexCredits, hub.autoPlaytest, hub.actionsRemaining]).toEqual([false, false, null]);
+  },
+);
+
 test('credits of one account never show under another key', async () => {
   hub.useQuorvexCredits = true;
   const balance = new AccountBalanceCounter(hub);

@@ -23,6 +23,12 @@ export interface LoadOptions {
   refreshManagedCredits?: boolean;
 }
 
+/** A switch of the user. It belongs to the account in force at that moment, and to no other. */
+interface Choice {
+  value: boolean;
+  apiKey: string;
+}
+
 /** The settings of an edge answer, under their newer or their older name. */
 function valuesOf(payload: unknown): Readonly<Record<string, unknown>> | null {
   if (!isRecord(payload)) return null;
@@ -35,11 +41,11 @@ export class AccountSync {
   private _confirmedAutoPlaytestValue: boolean;
   /** Counts the user's switches, so that a load that began before one can't undo it. */
   private autoPlaytestChoices = 0;
-  private readonly autoPlaytestWriter = new LatestValueWriter<boolean>((value, hasNewer) =>
-    this.writeAutoPlaytest(value, hasNewer),
+  private readonly autoPlaytestWriter = new LatestValueWriter<Choice>((choice, hasNewer) =>
+    this.writeAutoPlaytest(choice, hasNewer),
   );
-  private readonly routeWriter = new LatestValueWriter<boolean>((value, hasNewer) =>
-    this.writeRoute(value, hasNewer),
+  private readonly routeWriter = new LatestValueWriter<Choice>((choice, hasNewer) =>
+    this.writeRoute(choice, hasNewer),
   );
 
   constructor(
@@ -47,6 +53,10 @@ export class AccountSync {
     private readonly balance: AccountBalanceCounter,
   ) {
     this._confirmedAutoPlaytestValue = hub.autoPlaytest;
+  }
+
+  private isInForce(apiKey: string): boolean {
+    return this.hub.getEffectiveApiKey() === apiKey;
   }
 
   // ---- applying
@@ -131,7 +141,7 @@ export class AccountSync {
     const choicesBefore = this.autoPlaytestChoices;
     try {
       const payload = await fetchAccount(`${edgeUrlForApiKey(hub, apiKey)}/settings`, apiKey, signal);
-      if (payload === null) return;
+      if (payload === null || !this.isInForce(apiKey)) return;
       const values = valuesOf(payload);
       if (values) {
         const { autoPlaytest, ...others } = values;
@@ -150,18 +160,22 @@ export class AccountSync {
 
   syncAutoPlaytestToEdge(): void {
     this.autoPlaytestChoices += 1;
-    if (this.hub.getEffectiveApiKey()) void this.autoPlaytestWriter.push(this.hub.autoPlaytest);
+    const apiKey = this.hub.getEffectiveApiKey();
+    if (apiKey) void this.autoPlaytestWriter.push({ value: this.hub.autoPlaytest, apiKey });
   }
 
   syncUseQuorvexCreditsToEdge(value: boolean): void {
-    if (!this.hub.getEffectiveApiKey()) return;
+    const apiKey = this.hub.getEffectiveApiKey();
+    if (!apiKey) return;
     holdAiModeUserChoiceUntilSaved(this.hub, value);
-    void this.routeWriter.push(value);
+    void this.routeWriter.push({ value, apiKey });
   }
 
   /** The values that the edge holds now, when it tells them. */
-  private async putSettings(change: object): Promise<Readonly<Record<string, unknown>> | null> {
-    const apiKey = this.hub.getEffectiveApiKey();
+  private async putSettings(
+    apiKey: string,
+    change: object,
+  ): Promise<Readonly<Record<string, unknown>> | null> {
     const response = await fetch(`${edgeUrlForApiKey(this.hub, apiKey)}/settings`, {
       method: 'PUT',
       headers: {
@@ -175,10 +189,12 @@ export class AccountSync {
     return valuesOf(await response.json());
   }
 
-  private async writeAutoPlaytest(value: boolean, hasNewer: () => boolean): Promise<void> {
+  private async writeAutoPlaytest({ value, apiKey }: Choice, hasNewer: () => boolean): Promise<void> {
+    if (!this.isInForce(apiKey)) return;
     this.applySettingsValues({ autoPlaytest: value }, 'ui_optimistic');
     try {
-      const values = await this.putSettings({ key: 'autoPlaytest', value });
+      const values = await this.putSettings(apiKey, { key: 'autoPlaytest', value });
+      if (!this.isInForce(apiKey)) return;
       const confirmed = values ? values.autoPlaytest : value;
       if (typeof confirmed === 'boolean') this._confirmedAutoPlaytestValue = confirmed;
       const isCurrent = !hasNewer() && this.hub.autoPlaytest === value;
@@ -189,17 +205,20 @@ export class AccountSync {
         console.warn('Failed to sync stale autoPlaytest value; retrying latest selection:', error);
         return;
       }
-      this.applySettingsValues({ autoPlaytest: this._confirmedAutoPlaytestValue }, 'ui_revert');
+      if (this.isInForce(apiKey))
+        this.applySettingsValues({ autoPlaytest: this._confirmedAutoPlaytestValue }, 'ui_revert');
       console.error('Failed to sync settings to edge:', error);
     }
   }
 
   /** A change of route turns automatic playtests off, here and at the edge. */
-  private async writeRoute(value: boolean, hasNewer: () => boolean): Promise<void> {
+  private async writeRoute({ value, apiKey }: Choice, hasNewer: () => boolean): Promise<void> {
+    if (!this.isInForce(apiKey)) return;
     const change: AccountSettingsValues = { use_quorvex_credits: value, autoPlaytest: false };
     this.applySettingsValues(change, 'ui_optimistic');
     try {
-      let values = await this.putSettings(change);
+      let values = await this.putSettings(apiKey, change);
+      if (!this.isInForce(apiKey)) return;
       if (typeof values?.use_quorvex_credits === 'boolean' && values.use_quorvex_credits !== value) {
         console.log(
           'Ignoring stale use_quorvex_credits sync response; preserving local managed credits mode.',
@@ -216,7 +235,7 @@ export class AccountSync {
         console.warn('Failed to sync stale use_quorvex_credits value; retrying latest selection:', error);
         return;
       }
-      this.applySettingsValues(change, 'ui_preserve');
+      if (this.isInForce(apiKey)) this.applySettingsValues(change, 'ui_preserve');
       console.error('Failed to sync use_quorvex_credits to edge:', error);
     }
   }
