@@ -1,6 +1,7 @@
 /** The settings page of the whole application: what it keeps, refuses, finds and updates. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
+import { watchFrames } from './sent-frames.ts';
 
 let run: AppRun;
 
@@ -111,4 +112,74 @@ test('without an account key a chat leads to the settings, and goes on with one'
   await run.page.focus('#input-message');
   await run.page.keyboard.press('Enter');
   await run.page.waitForSelector('.message.user');
+});
+
+test('only Cancel and its like discard what was typed', async () => {
+  const { keyboard } = run.page;
+  await run.click('#btn-settings');
+  await run.page.type('#input-custom-prompt', 'Typed. ');
+  const typed = await fieldValue('input-custom-prompt');
+  for (const [modifier, key] of [
+    ['Alt', 'ArrowUp'],
+    ['Control', 't'],
+  ] as const) {
+    await keyboard.down(modifier);
+    await keyboard.press(key);
+    await keyboard.up(modifier);
+  }
+  expect(await run.page.$('#settings-modal.hidden')).toBeNull();
+  await run.click('#btn-settings');
+  await run.click('#titlebar-tab-strip .tab');
+  await untilClosed();
+  await run.click('#btn-settings');
+  expect(await fieldValue('input-custom-prompt')).toBe(typed);
+  await run.click('#btn-cancel-settings');
+  await run.click('#btn-settings');
+  expect(await fieldValue('input-custom-prompt')).not.toContain('Typed.');
+});
+
+test('a new key reaches the helper, and then the other apps', async () => {
+  const frames = await watchFrames<{ type?: string; api_key?: string }>(run);
+  const key = await run.peers.createAccount();
+  await retype('input-api-key', key);
+  await run.click('#btn-save-settings');
+  await expect
+    .poll(() =>
+      frames
+        .filter(({ api_key }) => api_key === key)
+        .slice(0, 2)
+        .map(({ type }) => type),
+    )
+    .toEqual(['set_api_key', 'set_add_quorvex_mcp_server']);
+});
+
+test.each([
+  ['sound', 'notifications'],
+  ['lighting', 'renders'],
+  ['elevenlabs', 'mcp'],
+  ['what a skill is', 'skills'],
+])('the search finds "%s" in the section %s', async (query, panel) => {
+  await run.click('#btn-settings');
+  await retype('settings-search-input', query);
+  await run.page.waitForSelector(`[data-settings-panel="${panel}"].is-search-hit`, { visible: true });
+});
+
+test('the rows of advanced input and provider lead to their setup screens', async () => {
+  await run.setSwitches({
+    faults: [
+      { route: 'GET /setup/studio-mcp/status', effect: 'answer', status: 500 },
+      { route: 'POST /setup/enable-studio-mcp', effect: 'answer', status: 500 },
+    ],
+  });
+  await run.page.evaluate('localStorage.setItem("quorvex_advanced_input_setup_seen", "skipped")');
+  await run.reload();
+  await run.click('#btn-settings');
+  await run.click('[data-settings-section="studio"]');
+  await run.click('#btn-open-advanced-input-setup');
+  await run.click('#btn-skip-advanced-input-setup');
+
+  await run.click('#btn-settings');
+  await run.click('#btn-return-login-screen');
+  await untilClosed();
+  await run.page.waitForSelector('#setup-install-screen', { visible: true });
 });

@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
+import { watchFrames } from './sent-frames.ts';
 import { chooseSkillFile, openSkills, previewLink, SAMPLE_REPO } from './skills-steps.ts';
 
 const OWN_SLUGS = ['naming', 'lantern-rules', 'doors', 'obby-pacing', 'tycoon-balance'];
@@ -23,15 +24,6 @@ interface SentFrame {
   skills_fingerprint?: string;
 }
 
-/** What goes over the socket from now on. */
-async function watchFrames(): Promise<SentFrame[]> {
-  const frames: SentFrame[] = [];
-  const session = await run.page.createCDPSession();
-  session.on('Network.webSocketFrameSent', ({ response }) => frames.push(JSON.parse(response.payloadData)));
-  await session.send('Network.enable');
-  return frames;
-}
-
 async function takeTurn(frames: SentFrame[]): Promise<SentFrame | undefined> {
   await run.click('#btn-cancel-settings');
   await run.ask('hello');
@@ -42,7 +34,7 @@ async function takeTurn(frames: SentFrame[]): Promise<SentFrame | undefined> {
 const confirmCard = () => run.click('.skill-card .btn.primary:enabled');
 
 test('skills that are written, imported and installed go out with the next turn', async () => {
-  const frames = await watchFrames();
+  const frames = await watchFrames<SentFrame>(run);
   expect(await run.page.evaluate('typeof quorvexSkills')).toBe('undefined');
   await openSkills(run);
   await run.click('[data-control="new"]');
@@ -79,7 +71,7 @@ test('a computer that has none gets them from the site, and its older helper get
   );
   await run.setSwitches({ older: true });
   await run.reload();
-  const frames = await watchFrames();
+  const frames = await watchFrames<SentFrame>(run);
   await openSkills(run);
   await run.waitForText('Older Quorvex version', '#skills-status-container');
 

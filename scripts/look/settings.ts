@@ -7,6 +7,14 @@ export const look: FeatureLook = {
       await run.click('#btn-settings');
       await run.click('[data-settings-section="notifications"]');
     },
+    async 'settings-studio'(run) {
+      await run.click('#btn-settings');
+      await run.click('[data-settings-section="studio"]');
+    },
+    async 'settings-search'(run) {
+      await run.click('#btn-settings');
+      await run.page.type('#settings-search-input', 'server');
+    },
     async 'settings-appearance'(run) {
       await run.click('#btn-settings');
       await run.click('[data-settings-section="appearance"]');

@@ -1,11 +1,8 @@
 import type { ConversationOperations } from '../core/contracts/conversation.ts';
 import type { Hub } from '../core/hub.ts';
 import { resolveCodexPlaytestExecutionModel } from '../models/model-catalog.ts';
-import {
-  helperSupportsMcpServers,
-  loadMcpServers,
-  mcpServersMessage,
-} from '../settings/mcp/mcp-servers-settings.ts';
+import { helperSupportsMcpServers, mcpServersMessage } from '../settings/mcp/mcp-servers-settings.ts';
+import { knowsMcpServers, loadMcpServers } from '../settings/mcp/server-storage.ts';
 
 export const conversationOperations: ConversationOperations & ThisType<Hub> = {
   sendDiscordPresence() {
@@ -23,11 +20,12 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
   },
 
   async sendMcpServersPreference() {
+    if (!knowsMcpServers()) return;
     const socket = this.wsManager.ws;
     const supported = await helperSupportsMcpServers((path) => this.setupFlow.getHelperSetup(path));
     // A connection that opened meanwhile sends the list itself.
     if (!supported || this.wsManager.ws !== socket) return;
-    this.wsManager.send(mcpServersMessage(loadMcpServers()));
+    this.wsManager.send(mcpServersMessage(loadMcpServers(this.secrets)));
   },
 
   prewarmCodexSession(chat) {

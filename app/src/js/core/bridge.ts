@@ -101,7 +101,7 @@ export type CodexThreadCloneResult = Result<{
 }>;
 
 /**
- * Secrets by name: `quorvex_api_key`, `project-key:<project id>`, `mcp:<server name>`.
+ * Secrets by name: `quorvex_api_key`, `project-key:<project id>`, `mcp:<random id>`.
  * `persistent` false: this machine has no protected storage, so they last for this run only.
  */
 export interface SecretsSnapshot {

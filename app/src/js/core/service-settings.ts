@@ -31,6 +31,10 @@ export interface ServiceSettings {
   /** Where users get Rojo, the file sync server. */
   readonly rojoReleases: string;
   readonly discordInvite: string;
+  /** Host names of hosted MCP servers that ask for a sign-in which the application can't do. */
+  readonly figmaMcpHost: string;
+  readonly elevenLabsMcpHost: string;
+  readonly uvInstallPage: string;
 }
 
 export const SHIPPED_SERVICES: ServiceSettings = Object.freeze({
@@ -57,6 +61,9 @@ export const SHIPPED_SERVICES: ServiceSettings = Object.freeze({
   githubGistRaw: 'https://gist.githubusercontent.com',
   rojoReleases: 'https://github.com/rojo-rbx/rojo/releases',
   discordInvite: 'https://discord.gg/quorvex',
+  figmaMcpHost: 'mcp.figma.com',
+  elevenLabsMcpHost: 'api.elevenlabs.io',
+  uvInstallPage: 'https://docs.astral.sh/uv/getting-started/installation/',
 });
 
 declare global {

@@ -14,9 +14,11 @@ import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reaso
 import { byId } from '../ui/dom.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
 import { AccountSync, type LoadOptions } from './account-sync.ts';
+import { McpServersSettingsPanel } from './mcp/mcp-panel.ts';
 import { installPlugin, updatePluginStatus } from './plugin-row.ts';
 import { syncCodexPlaytestSubagentSelect } from './subagent-select.ts';
 import { ThemeCards } from './theme-cards.ts';
+import { UnsavedEntries } from './unsaved-entries.ts';
 
 const PAGE = 'settings-modal';
 
@@ -31,6 +33,8 @@ export class Settings implements SettingsApi {
     onChange: () => this.hub.sendRenderStylePreference(),
     syncDropdown: (controlId) => this.hub.syncComposerDropdown(controlId),
   });
+  private mcpServersPanel: McpServersSettingsPanel | null = null;
+  private readonly unsaved = new UnsavedEntries();
   /** What the window was opened with. */
   private _startupTransparency: boolean | null = null;
   /** The list of sections stands in the sidebar's place, which opens for it. */
@@ -45,6 +49,7 @@ export class Settings implements SettingsApi {
   // ---- the page
 
   async open(): Promise<void> {
+    if (this.isShown) return;
     this.bindOnce();
     this.hub.captureModalFocus(PAGE);
     this.setShown(true);
@@ -57,7 +62,10 @@ export class Settings implements SettingsApi {
     this.check('task-completion-sound-checkbox', this.hub.taskNotificationManager.soundEnabled);
     this.check('discord-rpc-checkbox', this.hub.isDiscordRpcEnabled());
     this.check('add-quorvex-mcp-server-checkbox', this.hub.isAddQuorvexMCPServerEnabled());
+    this.unsaved.restore();
+    this.hub.syncComposerDropdown('codex-playtest-subagent-control');
     this.renderStylePanel.open();
+    this.openMcpServersPanel();
     void updatePluginStatus();
     void this.hub.skillsManager.openPanel();
     // By then the page has turned to its first section, where the field is.
@@ -66,11 +74,17 @@ export class Settings implements SettingsApi {
   }
 
   close(): void {
-    if (byId(PAGE).classList.contains('hidden')) return;
+    if (!this.isShown) return;
     this.hub.closeComposerDropdowns();
     this.setShown(false);
     clearApiKeyValidation('input-api-key', 'api-key-error');
     this.hub.restoreFocusAfterModal(PAGE, '#input-message');
+  }
+
+  leave(): void {
+    if (!this.isShown) return;
+    this.unsaved.keep();
+    this.close();
   }
 
   async save(): Promise<void> {
@@ -129,9 +143,27 @@ export class Settings implements SettingsApi {
     hub.skillsManager.handleApiKeyChange();
     console.log('ChatSync: API key changed, syncing with server...');
     this.syncActiveApiKeyToServerBridge();
+    // This frame carries the key too: other apps would go on with the previous one.
+    hub.setAddQuorvexMCPServerEnabled(hub.isAddQuorvexMCPServerEnabled());
     if (key) void this.loadFromEdge();
     console.log('ChatSync: Skipping server-to-client chat merge after API key change');
     await hub.chatSync.flushPendingWork();
+  }
+
+  private openMcpServersPanel(): void {
+    const { hub } = this;
+    this.mcpServersPanel ??= new McpServersSettingsPanel({
+      secrets: hub.secrets,
+      onChange: () => void hub.sendMcpServersPreference(),
+      getSetup: (path) => hub.setupFlow.getHelperSetup(path),
+      postSetup: (path, body) => hub.setupFlow.postHelperSetup(path, body),
+      selectDirectory: async () => (await shellBridge()?.selectDirectory?.()) ?? null,
+    });
+    void this.mcpServersPanel.open();
+  }
+
+  private get isShown(): boolean {
+    return !byId(PAGE).classList.contains('hidden');
   }
 
   private get keyField(): HTMLInputElement {

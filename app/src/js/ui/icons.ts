@@ -27,6 +27,8 @@ import {
   FolderCheck,
   FolderOpen,
   FolderPlus,
+  Gem,
+  Globe,
   GripVertical,
   type IconNode,
   Image,
@@ -51,6 +53,7 @@ import {
   Settings,
   Square,
   SquarePen,
+  SquareTerminal,
   Star,
   Terminal,
   Trash2,
@@ -62,12 +65,23 @@ import {
   Zap,
 } from 'lucide';
 
-/** The set has no makers' marks; this one is drawn in its stroke. */
+/** The set has no makers' marks; these are drawn in its stroke. */
 const BLENDER: IconNode = [
   ['circle', { cx: 15, cy: 14, r: 6.5 }],
   ['circle', { cx: 15, cy: 14, r: 2, fill: 'currentColor' }],
   ['path', { d: 'M12.5 3.5 19 8.9M5.5 7.5H15M2 15.5l9.3-6.8' }],
 ];
+
+const FIGMA: IconNode = [
+  [
+    'path',
+    { d: 'M12 8.7h3.3a3.3 3.3 0 0 0 0-6.7H8.7a3.3 3.3 0 0 0 0 6.7H12M12 2v16.7a3.3 3.3 0 1 1-3.3-3.4H12' },
+  ],
+  ['path', { d: 'M8.7 8.7a3.3 3.3 0 0 0 0 6.6' }],
+  ['circle', { cx: 15.3, cy: 12, r: 3.3 }],
+];
+
+const ELEVENLABS: IconNode = [['path', { d: 'M7 4h3v16H7zM14 4h3v16h-3z', fill: 'currentColor' }]];
 
 const ICONS = {
   'arrow-right': ArrowRight,
@@ -88,13 +102,17 @@ const ICONS = {
   copy: Copy,
   download: Download,
   'corner-down-right': CornerDownRight,
+  elevenlabs: ELEVENLABS,
   ellipsis: Ellipsis,
   eraser: Eraser,
+  figma: FIGMA,
   'file-text': FileText,
   folder: Folder,
   'folder-check': FolderCheck,
   'folder-open': FolderOpen,
   'folder-plus': FolderPlus,
+  gem: Gem,
+  globe: Globe,
   'grip-vertical': GripVertical,
   image: Image,
   'key-round': KeyRound,
@@ -118,6 +136,7 @@ const ICONS = {
   settings: Settings,
   square: Square,
   'square-pen': SquarePen,
+  'square-terminal': SquareTerminal,
   star: Star,
   terminal: Terminal,
   'trash-2': Trash2,

@@ -1,4 +1,4 @@
-import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
+import { KeyedElements, placeChildren } from './keyed-elements.ts';
 
 export interface Row {
   key: string;

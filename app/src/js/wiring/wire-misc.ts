@@ -21,15 +21,15 @@ function onShortcut(hub: Hub, event: KeyboardEvent): void {
     const [, close] = [...dialogClosers(hub)].find(([modalId]) => isOpen(modalId)) ?? [];
     close?.();
   }
-  if (event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
+  // In the fields of the settings these are cursor keys on macOS, and the chats are out of sight.
+  const isInSettings = isOpen('settings-modal');
+  if (!isInSettings && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
-    hub.closeSettings();
     hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
   }
   if ((event.ctrlKey || event.metaKey) && (event.key === 't' || event.key === 'n')) {
     event.preventDefault();
-    hub.closeSettings();
-    createChatBesideActive(hub);
+    if (!isInSettings) createChatBesideActive(hub);
   }
 }
 

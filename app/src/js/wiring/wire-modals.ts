@@ -31,7 +31,7 @@ function wireSettings(hub: Hub): void {
     // A tab stands for its chat, also from here.
     'titlebar-tab-strip': ({ target }) => {
       if (target instanceof Element && target.closest('.tab') && !target.closest('.tab-close')) {
-        hub.closeSettings();
+        hub.settings.leave();
       }
     },
   });

@@ -20,6 +20,8 @@ export interface AccountBalance {
 export interface SettingsApi {
   open(): void;
   close(): void;
+  /** Closes the page, but what waits for Save is there again at the next opening. */
+  leave(): void;
   save(): Promise<void>;
   applyDiffTheme(theme?: DiffTheme | string): void;
   /** Never rejects. */

@@ -1,11 +1,11 @@
 /** The MCP servers that the user gives the agent: which records count, and how the helper is told of them. */
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { isRecord, readTrimmedText } from '../../core/outside-values.ts';
-import { getJSON, KEYS } from '../../core/storage.ts';
-import type { McpServer, SetMcpServersFrame } from '../../protocol/frames.ts';
+import type { McpServer, ObsidianMcpServer, SetMcpServersFrame } from '../../protocol/frames.ts';
 
 export const OBSIDIAN_PRESET = 'obsidian';
 export const MAX_SERVERS = 20;
+export const OBSIDIAN_VAULTS_PATH = '/setup/obsidian/vaults';
 const MAX_NAME_LENGTH = 32;
 
 /** The helper's own servers. */
@@ -47,12 +47,20 @@ function isHttp(fields: Fields): boolean {
   return HTTP_TYPES.has(type) || (!type && Boolean(fields.url) && !fields.command);
 }
 
+export const isVault = (server: McpServer): server is ObsidianMcpServer => 'preset' in server;
+
 /** Null for a record that can't be used. */
 export function normalizeMcpServer(value: unknown): McpServer | null {
+  const server = readMcpServer(value);
+  return server && !RESERVED_NAMES.has(server.name) ? server : null;
+}
+
+/** Lets a reserved name pass, so that the editor can refuse it in words. */
+export function readMcpServer(value: unknown): McpServer | null {
   const fields = fieldsOf(value);
   const isObsidian = readTrimmedText(fields.preset).toLowerCase() === OBSIDIAN_PRESET;
   const name = normalizeServerName(fields.name) || (isObsidian ? OBSIDIAN_PRESET : '');
-  if (!name || RESERVED_NAMES.has(name)) return null;
+  if (!name) return null;
   const enabled = fields.enabled !== false;
 
   if (isObsidian) {
@@ -92,10 +100,6 @@ export function normalizeMcpServers(value: unknown): McpServer[] {
   return [...byName.values()];
 }
 
-export function loadMcpServers(): McpServer[] {
-  return normalizeMcpServers(getJSON(KEYS.mcpServers, null));
-}
-
 export function mcpServersMessage(servers: readonly McpServer[]): SetMcpServersFrame {
   return { type: 'set_mcp_servers', mcp_servers: normalizeMcpServers(servers) };
 }
@@ -105,7 +109,7 @@ export async function helperSupportsMcpServers(
   getHelperSetup: (path: string) => Promise<SetupResult>,
 ): Promise<boolean> {
   try {
-    return (await getHelperSetup('/setup/obsidian/vaults')).success === true;
+    return (await getHelperSetup(OBSIDIAN_VAULTS_PATH)).success === true;
   } catch {
     return false;
   }

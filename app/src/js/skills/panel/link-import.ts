@@ -2,21 +2,12 @@
 
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
+import { button, controls, type Notice, rowText } from '../../ui/settings-pieces.ts';
 import { counted, messageOf } from '../format/wording.ts';
 import { type ResolvedSkillLink, resolveSkillLink, type SkillCandidate } from '../import/github-import.ts';
 import { parseSkillLink } from '../import/github-link.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
-import {
-  button,
-  controls,
-  descriptionLine,
-  type Notice,
-  noticeBlocks,
-  rowText,
-  sizeFacts,
-  stackedCard,
-  TRUST_LINE,
-} from './pieces.ts';
+import { descriptionLine, noticeBlocks, sizeFacts, stackedCard, TRUST_LINE } from './pieces.ts';
 
 /** A candidate that the library refuses doesn't stop the others. */
 function installAll(library: SkillsLibrary, candidates: readonly SkillCandidate[], label: string): Notice {

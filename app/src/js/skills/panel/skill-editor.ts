@@ -2,12 +2,13 @@
 
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
+import { button, controls, type Notice } from '../../ui/settings-pieces.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { compareTexts, isMarkdownPath, type Skill } from '../format/skill-format.ts';
 import { messageOf } from '../format/wording.ts';
 import { nameOf } from '../import/paths.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
-import { button, controls, filePicker, type Notice, noticeBlocks, stackedCard } from './pieces.ts';
+import { filePicker, noticeBlocks, stackedCard } from './pieces.ts';
 import { addReference, buildSkill, describeDropped, draftOf, type SkillDraft } from './skill-draft.ts';
 
 const HEADINGS = { new: 'New skill', existing: 'Edit skill', import: 'Check the imported skill' } as const;

@@ -2,12 +2,13 @@
 
 import { openExternalUrl } from '../../core/community-links.ts';
 import { el } from '../../ui/dom.ts';
+import type { Row } from '../../ui/row-list.ts';
+import { badge, button, controls, rowLine, rowSwitch, rowText, tile } from '../../ui/settings-pieces.ts';
 import type { Skill, SkillSource } from '../format/skill-format.ts';
 import { describeLink, linkFromSource } from '../import/github-link.ts';
 import type { BuiltinSkill } from '../library/builtins.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
-import { badge, button, controls, descriptionLine, rowLine, rowText, sizeFacts, tile } from './pieces.ts';
-import type { Row } from './row-list.ts';
+import { descriptionLine, sizeFacts } from './pieces.ts';
 
 const SHORT_COMMIT_LENGTH = 7;
 
@@ -36,14 +37,7 @@ function projectPill(library: SkillsLibrary, { slug }: Skill): HTMLElement | nul
 }
 
 function skillSwitch({ slug, name }: Skill, checked: boolean, set: (enabled: boolean) => void): HTMLElement {
-  const box = el('input', {
-    type: 'checkbox',
-    checked,
-    attrs: { 'aria-label': `${name} skill` },
-    dataset: { control: `switch:${slug}` },
-    on: { change: () => set(box.checked) },
-  });
-  return el('span', { class: 'switch' }, box, el('i'));
+  return rowSwitch(`${name} skill`, `switch:${slug}`, checked, set);
 }
 
 function sourceLink(source: SkillSource): HTMLElement {

@@ -1,6 +1,17 @@
 /** The "Skills" page of the settings. It keeps only which cards are open; all else is the library's. */
 
 import { byId, el } from '../../ui/dom.ts';
+import { type Row, RowList } from '../../ui/row-list.ts';
+import {
+  button,
+  controls,
+  type Notice,
+  noticeBlock,
+  noticeRow,
+  rowLine,
+  rowText,
+  tile,
+} from '../../ui/settings-pieces.ts';
 import type { Skill } from '../format/skill-format.ts';
 import { messageOf } from '../format/wording.ts';
 import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
@@ -8,14 +19,11 @@ import { describeSetAside, type SetAsideSkill } from '../library/first-meeting.t
 import type { SkillsLibrary } from '../library/skills-library.ts';
 import { openImportMenu } from './import-menu.ts';
 import { LinkImport } from './link-import.ts';
-import { button, controls, filePicker, type Notice, noticeBlock, rowLine, rowText, tile } from './pieces.ts';
-import { type Row, RowList } from './row-list.ts';
+import { filePicker } from './pieces.ts';
 import { type EditSubject, SkillEditor } from './skill-editor.ts';
 import { builtinRows, userSkillRow } from './skill-rows.ts';
 import { statusRows } from './status-rows.ts';
 import { isLoading, type UpdateCheck, updateCheckCard } from './update-check.ts';
-
-const noticeRow = (block: HTMLElement) => el('div', { class: 'settings-row skill-notice-row' }, block);
 
 export class SkillsSettingsPanel {
   private editing: SkillEditor | null = null;

@@ -1,11 +1,12 @@
 /** The card under an installed skill that says what its source has changed. */
 
 import { el } from '../../ui/dom.ts';
+import { button, controls, noticeBlock } from '../../ui/settings-pieces.ts';
 import type { Skill } from '../format/skill-format.ts';
 import type { SkillUpdate } from '../import/github-import.ts';
 import { describeLink, linkFromSource } from '../import/github-link.ts';
 import { describeDiff } from '../import/skill-diff.ts';
-import { button, controls, noticeBlock, noticeBlocks, stackedCard, TRUST_LINE } from './pieces.ts';
+import { noticeBlocks, stackedCard, TRUST_LINE } from './pieces.ts';
 
 /** Still loading while it has neither. */
 export interface UpdateCheck {

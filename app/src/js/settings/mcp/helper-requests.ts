@@ -1,0 +1,49 @@
+/** What the MCP page asks the helper. Neither request rejects. */
+import type { SetupResult } from '../../core/contracts/setup.ts';
+import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
+import type { McpServer } from '../../protocol/frames.ts';
+import { messageOf } from '../../setup/helper-setup.ts';
+import { OBSIDIAN_VAULTS_PATH } from './mcp-servers-settings.ts';
+
+export interface HelperSetup {
+  getSetup(path: string): Promise<SetupResult>;
+  postSetup(path: string, body: object): Promise<SetupResult>;
+}
+
+export interface Vault {
+  name: string;
+  path: string;
+}
+
+export interface VaultLookUp {
+  /** False for a helper that is older than MCP connections, or out of reach. */
+  helperSupported: boolean;
+  installed: boolean;
+  vaults: Vault[];
+}
+
+export type TestStatus = 'testing' | { ok: boolean; tools: string[]; error: string };
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+export const vaultName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
+
+export async function lookUpVaults(helper: HelperSetup): Promise<VaultLookUp> {
+  const reply = await helper.getSetup(OBSIDIAN_VAULTS_PATH).catch(() => null);
+  const vaults = listOf(reply?.vaults)
+    .filter(isRecord)
+    .flatMap((vault) => {
+      const path = readTrimmedText(vault.path);
+      return path && vault.exists !== false ? [{ name: readText(vault.name) || vaultName(path), path }] : [];
+    });
+  return { helperSupported: reply?.success === true, installed: reply?.installed === true, vaults };
+}
+
+export async function testServer(helper: HelperSetup, server: McpServer): Promise<TestStatus> {
+  try {
+    const { ok, tools, error } = await helper.postSetup('/setup/mcp/test', { server });
+    return { ok: ok === true, tools: listOf(tools).map(String), error: readText(error) };
+  } catch (error) {
+    return { ok: false, tools: [], error: messageOf(error, '') };
+  }
+}

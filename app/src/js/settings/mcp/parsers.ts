@@ -1,0 +1,81 @@
+/** Between records and what people type or paste: command lines, "KEY=value" lines, JSON from a README. */
+import { isRecord, parseJson } from '../../core/outside-values.ts';
+import type { McpServer } from '../../protocol/frames.ts';
+import { isVault, readMcpServer } from './mcp-servers-settings.ts';
+
+export type ServersOrError = { servers: McpServer[] } | { error: string };
+
+type Separator = '=' | ':';
+
+/** An unclosed quote runs to the end of the line. */
+const QUOTED = /"([^"]*)"?|'([^']*)'?/g;
+const WORD = /(?:"[^"]*"?|'[^']*'?|[^\s"'])+/g;
+
+/** Without escapes, so that the backslashes of a Windows path stay. */
+export function parseCommandLine(line: string): string[] {
+  return (line.trim().match(WORD) ?? []).map((word) => word.replace(QUOTED, '$1$2'));
+}
+
+export function formatCommandLine(command: string, args: readonly string[]): string {
+  return [command, ...args]
+    .map((word) => (/^$|[\s"']/.test(word) ? `"${word.replaceAll('"', "'")}"` : word))
+    .join(' ');
+}
+
+export function parseKeyValueLines(text: string, separator: Separator): Record<string, string> {
+  const entries = text.split(/\r?\n/).flatMap((line) => {
+    const at = line.indexOf(separator);
+    const key = line.slice(0, Math.max(at, 0)).trim();
+    return key ? [[key, line.slice(at + 1).trim()] as const] : [];
+  });
+  return Object.fromEntries(entries);
+}
+
+export function formatKeyValueLines(
+  map: Readonly<Record<string, string>> | undefined,
+  separator: Separator,
+): string {
+  const between = separator === ':' ? ': ' : separator;
+  return Object.entries(map ?? {})
+    .map((entry) => entry.join(between))
+    .join('\n');
+}
+
+function entriesOf(pasted: Record<string, unknown>): [name: unknown, settings: unknown][] {
+  const map = pasted.mcpServers || pasted.servers || pasted.mcp;
+  if (!map && (pasted.command || pasted.url)) return [[pasted.name || 'server', pasted]];
+  return Object.entries(map || pasted);
+}
+
+/** Every application that reads such JSON has its own names for the fields. */
+function candidateOf(name: unknown, entry: Record<string, unknown>): object {
+  const [command, ...args] = Array.isArray(entry.command) ? entry.command : [];
+  return {
+    name,
+    enabled: entry.enabled !== false && entry.disabled !== true,
+    type: entry.type,
+    ...(Array.isArray(entry.command) ? { command, args } : { command: entry.command, args: entry.args }),
+    env: entry.env ?? entry.environment,
+    url: entry.url ?? entry.serverUrl,
+    headers: entry.headers ?? entry.http_headers,
+  };
+}
+
+export function parseMcpJson(text: string): ServersOrError {
+  const notJson = Symbol();
+  const pasted = parseJson(text.trim(), notJson);
+  if (pasted === notJson) return { error: "That isn't valid JSON." };
+  if (!isRecord(pasted)) return { error: 'Paste a JSON object with the server settings.' };
+  const servers = entriesOf(pasted)
+    .map(([name, entry]) => (isRecord(entry) ? readMcpServer(candidateOf(name, entry)) : null))
+    .filter((server) => server !== null);
+  return servers.length > 0
+    ? { servers }
+    : { error: 'No server with a "command" or "url" was found in that JSON.' };
+}
+
+/** Never holds environment entries or headers. */
+export function describeServer(server: McpServer): string {
+  if (isVault(server)) return server.vault_path;
+  return server.type === 'http' ? server.url : formatCommandLine(server.command, server.args);
+}

@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SecretsApi } from '../../core/contracts/link.ts';
+import { normalizeMcpServers } from './mcp-servers-settings.ts';
+import { knowsMcpServers, loadMcpServers, saveMcpServers } from './server-storage.ts';
+
+const SERVERS = normalizeMcpServers([
+  { name: 'notion', command: 'npx', env: { TOKEN: 'secret-1' } },
+  { name: 'web', url: 'https://x.dev', headers: { Authorization: 'secret-2' } },
+]);
+
+function secretsIn(kept: Map<string, string>): SecretsApi {
+  return {
+    persistent: true,
+    get: (name) => kept.get(name) ?? '',
+    set: (name, value) => void (value ? kept.set(name, value) : kept.delete(name)),
+  };
+}
+
+/** The local storage of one origin. */
+function useStorage(items = new Map<string, string>()): Map<string, string> {
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: items.set.bind(items),
+  });
+  return items;
+}
+
+const kept = new Map<string, string>();
+const secrets = secretsIn(kept);
+let stored: Map<string, string>;
+
+beforeEach(() => {
+  kept.clear();
+  stored = useStorage();
+});
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test('values stored in the clear are read, move at the next save, and go with their server', () => {
+  stored.set('quorvex_mcp_servers', JSON.stringify(SERVERS));
+  saveMcpServers(loadMcpServers(secrets), secrets);
+  expect(stored.get('quorvex_mcp_servers')).not.toContain('secret-');
+  expect(loadMcpServers(secrets)).toEqual(SERVERS);
+
+  saveMcpServers(normalizeMcpServers([{ name: 'notion', command: 'npx' }]), secrets);
+  expect(kept.size).toBe(0);
+});
+
+test('the list of another origin leaves these credentials alone', () => {
+  saveMcpServers(SERVERS, secrets);
+  useStorage();
+  saveMcpServers(normalizeMcpServers([{ name: 'notion', command: 'x', env: { TOKEN: 'other' } }]), secrets);
+  saveMcpServers([], secrets);
+  useStorage(stored);
+  expect(loadMcpServers(secrets)).toEqual(SERVERS);
+});
+
+test('a save while the secrets can’t be read doesn’t lose them', () => {
+  saveMcpServers(SERVERS, secrets);
+  const locked = secretsIn(new Map());
+  saveMcpServers(loadMcpServers(locked), locked);
+  expect(loadMcpServers(secrets)).toEqual(SERVERS);
+});
+
+test('the shipped copy of a packaged page speaks for the list only once it has one', () => {
+  vi.stubGlobal('location', { protocol: 'file:' });
+  expect(knowsMcpServers()).toBe(true);
+  vi.stubGlobal('__QUORVEX_UI_BUILD__', 'packaged');
+  expect(knowsMcpServers()).toBe(false);
+  saveMcpServers([], secrets);
+  expect(knowsMcpServers()).toBe(true);
+});

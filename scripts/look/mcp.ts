@@ -1,0 +1,66 @@
+import type { HelperSwitches } from '../../peers/helper/switches.ts';
+import { openMcp, pasteServers, saveEditor } from '../../test/mcp-steps.ts';
+import type { FeatureLook, Show } from '../look-feature.ts';
+
+const SERVERS = {
+  notion: { command: 'npx', args: ['-y', '@notionhq/notion-mcp-server'] },
+  'Player analytics of the tycoon game': {
+    url: `https://analytics.example/mcp?game=${'1234567890'.repeat(9)}`,
+  },
+  blender: { command: 'uvx', args: ['blender-mcp'], disabled: true },
+};
+
+const FIRST_TEST_FAILS: HelperSwitches = {
+  faults: [
+    {
+      route: 'POST /setup/mcp/test',
+      effect: 'fields',
+      set: { ok: false, error: 'spawn npx ENOENT\nThe server ended before it answered "initialize".' },
+      times: 1,
+    },
+  ],
+};
+
+/** Each begins with an empty list. */
+const fresh = (show: Show, switches: HelperSwitches = {}) => ({ start: { switches }, show });
+
+export const look: FeatureLook = {
+  states: {
+    async 'mcp-empty'(run) {
+      await openMcp(run);
+      await run.waitForText('Install', '#mcp-panel');
+    },
+    async 'mcp-preset'(run) {
+      await openMcp(run);
+      await run.click('[data-control="preset:elevenlabs"]');
+      await saveEditor(run);
+    },
+    async 'mcp-address'(run) {
+      await openMcp(run);
+      await run.click('#mcp-panel [data-control="add"]');
+      await run.click('.mcp-editor [aria-pressed="false"]');
+      await run.page.type('#mcp-server-url-input', 'https://mcp.figma.com/mcp');
+    },
+    'mcp-list': fresh(async (run) => {
+      await openMcp(run);
+      await pasteServers(run, SERVERS);
+      await run.waitForText('Not working', '#mcp-panel');
+      await run.click('[data-control="vault"]');
+      await run.waitForText('2 tools', '#mcp-obsidian-container');
+    }, FIRST_TEST_FAILS),
+    'mcp-vaults': fresh(async (run) => {
+      await openMcp(run);
+      await run.click('[data-control="vault"]');
+      await run.waitForText('2 tools', '#mcp-obsidian-container');
+      await run.click('[data-control="vault"]');
+      await run.page.waitForSelector('[aria-label="Connect Game design"]');
+    }),
+    'mcp-older-helper': fresh(
+      async (run) => {
+        await openMcp(run);
+        await run.waitForText('Update required', '#mcp-panel');
+      },
+      { older: true },
+    ),
+  },
+};

@@ -1,0 +1,52 @@
+/** The way of an MCP connection through the whole application: from the settings page to the helper. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type AppRun, startRun } from './app-kit.ts';
+import { openMcp, pasteServers } from './mcp-steps.ts';
+import { watchFrames } from './sent-frames.ts';
+
+const TOKEN = 'ntn_not_for_any_log';
+
+let run: AppRun;
+
+beforeAll(async () => {
+  run = await startRun();
+});
+
+afterAll(() => run?.close());
+
+test('a server and a vault reach the helper, also after a reload, and the token stands nowhere else', async () => {
+  const frames = await watchFrames<{ mcp_servers?: unknown[] }>(run);
+  const sentList = () => frames.findLast(({ mcp_servers }) => mcp_servers)?.mcp_servers;
+  const notion = { command: 'npx', args: ['-y', 'notion'], env: { NOTION_TOKEN: TOKEN } };
+  const list = [
+    expect.objectContaining({ name: 'obsidian', vault_path: join(run.userData, 'vaults', 'Game design') }),
+    { name: 'notion', enabled: true, type: 'stdio', ...notion },
+  ];
+  await openMcp(run);
+  await run.waitForText('no protected storage', '#mcp-panel');
+  await run.click('[data-control="vault"]');
+  await run.waitForText('2 tools', '#mcp-obsidian-container');
+  await pasteServers(run, { notion });
+  await run.waitForText('2 tools', '[data-server="notion"]');
+  await expect.poll(sentList).toEqual(list);
+  expect(await run.page.content()).not.toContain(TOKEN);
+
+  frames.length = 0;
+  await run.reload();
+  await expect.poll(sentList).toEqual(list);
+  expect(await run.page.evaluate('JSON.stringify(localStorage)')).not.toContain(TOKEN);
+  expect(await readFile(join(run.userData, 'quorvex-renderer.log'), 'utf8')).not.toContain(TOKEN);
+});
+
+test('an older helper asks for an update, and the servers stay stored', async () => {
+  await run.setSwitches({ older: true });
+  await openMcp(run);
+  await run.waitForText('Update required', '#mcp-panel');
+  expect(await run.page.$('#mcp-obsidian-section.hidden')).not.toBeNull();
+  await run.click('#btn-cancel-settings');
+  await run.setSwitches({});
+  await openMcp(run);
+  await run.waitForText('npx -y notion', '#mcp-panel');
+});
