@@ -406,3 +406,25 @@ test('a held queue waits for every hold, and for what its holder sends', async (
   await Promise.resolve();
   expect(sent()).toEqual(['one', 'mine', 'two']);
 });
+
+test('a queue that is let go without a connection goes on with the next one', async () => {
+  type('one');
+  type('two', 'queue');
+  const release = hub.messageSender.holdQueue('a');
+  finish(a);
+  disconnect();
+  release();
+  await Promise.resolve();
+  expect(queued()).toEqual(['two']);
+  Reflect.set(hub.wsManager, 'state', 'open');
+  hub.messageSender.releaseOverdueQueues();
+  expect(sent()).toEqual(['one', 'two']);
+});
+
+test('the "done" behind an error still brings the session', () => {
+  type('one');
+  const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;
+  receive({ type: 'error', session_id: 'a', content: 'A warning of the program' });
+  receive({ type: 'done', session_id: 'a', client_sent_at_ms: stamp, claude_session_id: 's' });
+  expect(a.claudeSessionId).toBe('s');
+});

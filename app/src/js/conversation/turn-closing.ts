@@ -2,6 +2,9 @@
 import type { Hub } from '../core/hub.ts';
 import { isOnScreen } from '../core/on-screen.ts';
 import type { TurnEnded, TurnEndReason } from '../core/turn-events.ts';
+import { describeCutOffStep, openStatusItems } from '../timeline/activity/settle.ts';
+import { saveChangedChat } from '../timeline/list/saved-changes.ts';
+import { itemsOfRunningTurn } from '../timeline/turns/turns.ts';
 
 /** Drawing and bookkeeping may fail; the turn ends all the same. */
 export function aside(step: () => void): void {
@@ -33,7 +36,8 @@ export function closeTurn(hub: Hub, end: TurnEnded, writeOutcome: () => void): v
   const { chatId, reason } = end;
   const startedAt = hub.processingStartedAt.get(chatId);
   const isKept = reason !== 'deleted';
-  if (isKept) closeRows(hub, end);
+  if (reason === 'disconnected') aside(() => closeCutOffSteps(hub, chatId));
+  if (isKept) closeRows(hub, chatId, reason);
   aside(writeOutcome);
   hub.messageSender.forgetTurn(end);
   hub.stopProcessingChat(chatId);
@@ -46,7 +50,21 @@ export function closeTurn(hub: Hub, end: TurnEnded, writeOutcome: () => void): v
   if (isKept) aside(() => hub.messageRenderer.collapseFinishedTurn(chatId));
 }
 
-function closeRows(hub: Hub, { chatId, reason }: TurnEnded): void {
+/** A helper may have gone on after the page ended its turn. Once it has finished, nothing else would end those rows. */
+export function closeStrayRows(hub: Hub, chatId: string): void {
+  if (!hub.isChatProcessing(chatId)) closeRows(hub, chatId, 'stopped');
+}
+
+/** Nobody knows whether the steps under way were completed, so their rows must not say so. */
+function closeCutOffSteps(hub: Hub, chatId: string): void {
+  const steps = openStatusItems(itemsOfRunningTurn(hub.store.getChatById(chatId)?.timeline ?? []));
+  const texts = new Map(steps.map((step) => [step, describeCutOffStep(step)]));
+  closeStatus(hub, chatId);
+  for (const [step, text] of texts) step.text = text ?? step.text;
+  saveChangedChat(hub, chatId);
+}
+
+function closeRows(hub: Hub, chatId: string, reason: TurnEndReason): void {
   aside(() => closeStatus(hub, chatId));
   aside(() => hub.messageRenderer.finalizeCompactionInChat(chatId, reason === 'done'));
   aside(() => hub.messageRenderer.finalizeThinkingInChat(chatId));

@@ -86,6 +86,7 @@ beforeEach(async () => {
       abandonTurn: step('abandon'),
       resetStopStateForReconnect: step('stops', ['chat-2']),
       processNextQueued: step('next'),
+      releaseOverdueQueues: step('overdue'),
     },
     skillsManager: { onHelperConnected: step('skills') },
     projectManager: { syncManager: { retryFailedSave: step('save') } },
@@ -163,6 +164,7 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'prewarm',
     'save',
     'next chat-2',
+    'overdue',
   ]);
   store.clearAllProcessing();
 });

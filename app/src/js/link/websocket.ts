@@ -187,6 +187,7 @@ export class WebSocketManager implements WebSocketManagerApi {
 
     // What was typed while these chats were stopping starts now.
     for (const chatId of stoppedChats) hub.messageSender.processNextQueued(chatId);
+    hub.messageSender.releaseOverdueQueues();
   }
 
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */

@@ -83,6 +83,8 @@ test.each([
   ['Not enough credits: ```lua\nprint(1)\n```', claude, 'reply'],
   [RESTRICTED, { ...codex, playtestSubagentModel: 'gpt-5.5' }, 'note'],
   [RESTRICTED, { ...codex, playtestSubagentModel: 'gpt-6-sol' }, 'note switch_to_gpt56terra_codex_and_retry'],
+  ['The shop now says "The economy is temporarily unavailable" when it cannot save.', managed, 'reply'],
+  ['Economy is temporarily unavailable. Try again later.', managed, 'route_failure'],
   ['Standard is temporarily unavailable.', managed, 'route_failure'],
 ])('the reply "%s" (case %#)', (text, turn, expected) => {
   expect(summary(classifyReply(text, turn))).toBe(expected);

@@ -138,7 +138,7 @@ export function classifyReply(text: string, turn: FailedTurn): Failure | null {
     return asCard(isSubagents ? { text, ...note(CODEX_PLAYTEST_SUBAGENT_PLAN_NOTE) } : planRetryCard(text));
   }
   if (is.isDegenerationStopMessage(text)) return { kind: 'degeneration' };
-  if (is.isQuorvexEconomyRouteFailedMessage(text)) return { kind: 'route_failure' };
+  if (is.isRouteFailureReply(text)) return { kind: 'route_failure' };
   if (turn.provider !== 'claude' || isOwnCreditLimit(text, turn)) return null;
   return is.isClaudeCreditLimitAssistantMessage(text)
     ? asCard({ text: formatClaudeCreditLimitMessage(text) })

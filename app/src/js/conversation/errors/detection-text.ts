@@ -75,14 +75,25 @@ export function isStalePlanModeResponseError(text: string): boolean {
   return shows(text, 'no pending plan mode tool call to respond');
 }
 
+const ROUTE_FAILURES = [
+  'economy_route_failed',
+  'economy routing is having trouble with this request',
+  'standard is having trouble with this request',
+  'standard is temporarily unavailable',
+];
+const ECONOMY_UNAVAILABLE = 'economy is temporarily unavailable';
+const ECONOMY_UNAVAILABLE_SENTENCE = new RegExp(`^\\W*(?:quorvex )?${ECONOMY_UNAVAILABLE}`);
+
 export function isQuorvexEconomyRouteFailedMessage(text: string): boolean {
-  return shows(
-    text,
-    'economy_route_failed',
-    'economy routing is having trouble with this request',
-    'economy is temporarily unavailable',
-    'standard is having trouble with this request',
-    'standard is temporarily unavailable',
+  return shows(text, ...ROUTE_FAILURES, ECONOMY_UNAVAILABLE);
+}
+
+/** A game has an economy too. */
+export function isRouteFailureReply(text: string): boolean {
+  return (
+    shows(text, ...ROUTE_FAILURES) ||
+    ECONOMY_UNAVAILABLE_SENTENCE.test(withoutSourceTag(text)) ||
+    (startsLikeProviderError(text) && shows(text, ECONOMY_UNAVAILABLE))
   );
 }
 

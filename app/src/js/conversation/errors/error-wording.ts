@@ -6,7 +6,7 @@ const CLAUDE_AUTH_ERROR_PREFIX = '[From Claude Code]';
 const CODEX_AUTH_ERROR_PREFIX = '[From Codex]';
 const CLAUDE_USAGE_SUFFIX = `Check usage at ${CLAUDE_USAGE_URL}`;
 const CLAUDE_CREDIT_USAGE_SUFFIX = `check your usage at ${CLAUDE_USAGE_URL}`;
-const CLAUDE_RESET_LINE_PATTERN = /^([^\S\n]*)(- *Resets +\d{1,2}(?::\d{2})? *[ap]m\b.*)$/gim;
+const CLAUDE_RESET_LINE_PATTERN = /^([ \t]*)(- *Resets +\d{1,2}(?::\d{2})? *[ap]m\b.*)$/gim;
 
 function ensurePrefix(prefix: string, text: string): string {
   return !text || text.startsWith(prefix) ? text : `${prefix} ${text}`;

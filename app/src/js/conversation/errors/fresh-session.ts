@@ -1,12 +1,12 @@
 /** Claude Code has lost the chat's conversation: the chat goes on in a new one, once by itself. */
 import { ChatMap } from '../../core/chat-map.ts';
-import type { SentOperation } from '../../core/contracts/conversation.ts';
+import type { ExecutionSelection, SentOperation } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ErrorItem, TimelineItem } from '../../core/records.ts';
 import { NOTE_TITLE } from '../../models/status-pages.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
-import { OwedResend } from './owed-resend.ts';
+import { mayResendUnasked, OwedResend } from './owed-resend.ts';
 import { clearClaudeSessionState, getFreshSessionResendSelection } from './resend.ts';
 
 const CLAUDE_MISSING_SESSION_TEXT = "Claude's saved conversation for this chat is missing or unreadable.";
@@ -17,7 +17,7 @@ const CLAUDE_MISSING_SESSION_COMPACT_NOTE =
 
 const claudeMissingSessionRetryDelayMs = 1500;
 
-function isFreshSessionCard(item: TimelineItem | undefined): item is ErrorItem {
+export function isFreshSessionCard(item: TimelineItem | undefined): item is ErrorItem {
   return item?.type === 'error' && item.cta === 'claude_fresh_session';
 }
 
@@ -35,13 +35,13 @@ export function isClaudeFreshSessionActionReady(hub: Hub, chat: Chat, opId: stri
     ? lastSent.id !== opId
     : timeline.slice(timeline.indexOf(card)).some(({ type }) => ['user', 'assistant', 'emit'].includes(type));
   const failed = card.freshSessionOp;
-  const now = getFreshSessionResendSelection(hub, chat);
-  return (
-    !isSuperseded &&
-    now.provider === failed.provider &&
-    (!failed.model || now.model === failed.model) &&
-    now.useQuorvexCredits === (failed.useQuorvexCredits === true)
-  );
+  const isAsItFailed = ({ provider, model, useQuorvexCredits }: ExecutionSelection) =>
+    provider === failed.provider &&
+    (!failed.model || model === failed.model) &&
+    useQuorvexCredits === (failed.useQuorvexCredits === true);
+  // The chat learns of a model picked in the composer only with its next turn.
+  const picked = hub.messageSender.getExecutionSelection(hub.modelProvider ?? '', hub.selectedModel ?? '');
+  return !isSuperseded && isAsItFailed(getFreshSessionResendSelection(hub, chat)) && isAsItFailed(picked);
 }
 
 export function invalidateClaudeFreshSessionAction(hub: Hub, chatId: string): void {
@@ -102,7 +102,10 @@ export class FreshSessionRecovery {
       return;
     }
     const isAutomatic =
-      request && nothingRan && onScreen && !this.claudeMissingSessionRetryByChat.has(chat.id);
+      request &&
+      nothingRan &&
+      mayResendUnasked(hub, chat.id) &&
+      !this.claudeMissingSessionRetryByChat.has(chat.id);
     hub.addErrorMessageToChat(CLAUDE_MISSING_SESSION_TEXT, chat, onScreen, {
       cta: 'claude_fresh_session',
       noteTitle: NOTE_TITLE,

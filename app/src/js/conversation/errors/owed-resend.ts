@@ -1,6 +1,11 @@
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 
+/** Only before the user's eyes, and nothing that they have stopped. */
+export function mayResendUnasked(hub: Hub, chatId: string): boolean {
+  return isOnScreen(hub, chatId) && !hub.messageSender.wasLastRequestStopped(chatId);
+}
+
 /**
  * A resend that the page is about to make by itself. It belongs to the request that failed: after any other prompt it
  * would run that one a second time. The chat's queue waits until it is settled.
@@ -18,9 +23,9 @@ export class OwedResend {
     this.releaseQueue = hub.messageSender.holdQueue(chatId);
   }
 
-  /** Its chat is still the open one, and nothing has been sent to it since. */
+  /** Nothing has been sent to its chat since. */
   get isStillWanted(): boolean {
-    return isOnScreen(this.hub, this.chatId) && this.describeLatest() === this.failed;
+    return mayResendUnasked(this.hub, this.chatId) && this.describeLatest() === this.failed;
   }
 
   after(delayMs: number, step: () => void): void {

@@ -104,6 +104,15 @@ describe.each([
     expect(sent()).toEqual(['one', 'two']);
   });
 
+  test('is not retried when it crosses the Stop of the user', async () => {
+    type('one');
+    hub.stopInference();
+    failTurn();
+    expect(list.textContent).not.toMatch(/retrying in|is continuing/);
+    await pass(20_000);
+    expect(sent()).toEqual(['one']);
+  });
+
   test('is not retried once the user has left the chat, whose queue goes on', async () => {
     type('one');
     type('two', 'queue');
@@ -118,6 +127,7 @@ test.each([
   ['in the wait for a fresh session', loseSession, () => {}],
   ['after a model repeated itself', () => say('agent_loop_degenerated'), () => finish({ type: 'stopped' })],
   ['after the route failed', () => say('economy_route_failed'), () => finish({ type: 'stopped' })],
+  ['that is answered by "done"', () => say('economy_route_failed'), finish],
 ])('Stop %s gives the resend up', async (_, failTurn, confirm) => {
   type('one');
   failTurn();
@@ -135,7 +145,7 @@ test('a fresh session is offered while the request and its model are the latest'
   await pass(20_000);
   expect([sent(), list.querySelectorAll('.error-card').length]).toEqual([['one'], 1]);
 
-  chooseCodex();
+  hub.updateModelSelection({ provider: 'codex', model: 'gpt-6.1-sol' });
   await pass(0);
   expect(button('Fresh session no longer')?.disabled).toBe(true);
   choose({ provider: 'claude', model: 'claude-opus-5-5[1m]' });
@@ -144,6 +154,21 @@ test('a fresh session is offered while the request and its model are the latest'
   expect(turns()[1]).toMatchObject({ prompt: 'one', rewind: true, has_history: false });
   expect(turns()[1]).not.toHaveProperty('claude_session_id');
   expect(button('Fresh session no longer')?.disabled).toBe(true);
+});
+
+test('a failure is that of the provider which ran the turn, whatever was chosen since', () => {
+  type('one');
+  chooseCodex();
+  fail('Not logged in · Please run /login');
+  expect(button('Sign in to Claude again')).toBeDefined();
+});
+
+test('an error that trails its "done" gets the card of its class', () => {
+  type('one');
+  const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;
+  finish();
+  receive({ type: 'error', error: 'economy_route_failed', client_sent_at_ms: stamp });
+  expect(list.textContent).toContain('retrying in 5s');
 });
 
 test('the countdown holds without a connection, and the pause outlives redraws until the chat is left', async () => {

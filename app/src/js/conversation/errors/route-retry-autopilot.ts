@@ -5,7 +5,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
-import { OwedResend } from './owed-resend.ts';
+import { mayResendUnasked, OwedResend } from './owed-resend.ts';
 import { findFailureDebris } from './route-failure.ts';
 
 const BASE_DELAY_MS = 5000;
@@ -73,6 +73,7 @@ export class RouteRetryAutopilot implements RouteRetryAutopilotApi {
 
   private arm(chatId: string): void {
     this.dropPendingOutcome(chatId);
+    if (!mayResendUnasked(this.hub, chatId)) return;
     if (this.getAttempts(chatId) >= MAX_AUTOMATIC_RETRIES) {
       this.setWatch({ chatId, phase: 'paused' });
       return;
@@ -118,9 +119,8 @@ export class RouteRetryAutopilot implements RouteRetryAutopilotApi {
     }
   }
 
-  private onTurnEnded({ chatId, reason }: TurnEnded): void {
-    if (this.watch?.chatId === chatId && (this.watch.phase === 'retrying' || reason === 'stopped'))
-      this.cancel();
+  private onTurnEnded({ chatId }: TurnEnded): void {
+    if (this.watch?.chatId === chatId && this.watch.phase === 'retrying') this.cancel();
     const outcome = this.pendingOutcomes.get(chatId);
     if (!outcome) return;
     clearTimeout(outcome.timer);

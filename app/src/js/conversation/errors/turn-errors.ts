@@ -50,12 +50,25 @@ export function onError(hub: Hub, ctx: FrameContext, recoveries: Recoveries): vo
   }
   if (chatId) freshSession.cancel(chatId);
   const text = stripAppServerDebugNoise(fullText);
-  endTurn(hub, ctx, 'error', text, (chat, request) => {
+  endTurn(hub, ctx, 'error', fullText, (chat, request) => {
     const turn = describeFailedTurn(hub, chat, request);
     const failure = classifyTurnError({ text, code }, turn, freshSession.hadEarlyLine(chat.id, request));
     aside(() => showFailure(hub, recoveries, failure, { chat, request, turn, text, code }));
     if (failure.kind !== 'missing_session') persistProviderSessionState(hub, ctx, chat, request);
   });
+}
+
+/** For the chat's latest request, which is over already. */
+export function showTrailingError(
+  hub: Hub,
+  recoveries: Recoveries,
+  chat: Chat,
+  request: SentOperation | null,
+  error: TurnError,
+): void {
+  const shown = { ...error, text: stripAppServerDebugNoise(error.text) };
+  const turn = describeFailedTurn(hub, chat, request);
+  showFailure(hub, recoveries, classifyTurnError(shown, turn), { ...shown, chat, request, turn });
 }
 
 /** Whether the text was a failure and has been dealt with as one, so that no reply is to be written. */
@@ -115,9 +128,11 @@ function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, inciden
   }
 }
 
+/** By the request: the chat may have been moved to another provider while it ran. */
 function describeFailedTurn(hub: Hub, chat: Chat, request: SentOperation | null): FailedTurn {
-  const provider = getTargetProvider(hub, chat);
-  const model = chat.model || hub.selectedModel || '';
+  const model = request?.model || chat.model || hub.selectedModel || '';
+  const ranOn = request?.useQuorvexCredits ? hub.getProviderForModel(model) : request?.provider;
+  const provider = ranOn ?? getTargetProvider(hub, chat);
   return {
     provider,
     model: hub.normalizeSelectedModel(model),

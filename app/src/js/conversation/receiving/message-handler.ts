@@ -15,6 +15,7 @@ import {
 import { onError } from '../errors/turn-errors.ts';
 import { onRemotePrompt } from '../remote/remote-prompt-frame.ts';
 import { onDeadAir } from '../telemetry/dead-air.ts';
+import { closeStrayRows } from '../turn-closing.ts';
 import { onCommandOutput, onWorkingHint } from './activity.ts';
 import { onBlenderImportProgress, onBlenderInstall, onBlenderPreview } from './blender.ts';
 import {
@@ -120,6 +121,7 @@ export class MessageHandler implements MessageHandlerApi {
       hub.messageSender.confirmTurnEnded(sessionId);
       if (hub.messageSender.consumeLocallyFinishedStop(sessionId, msg)) {
         console.log('[STOPPED] Ignoring late stop confirmation for chat already stopped locally:', sessionId);
+        closeStrayRows(hub, sessionId);
         return;
       }
     }
@@ -136,7 +138,7 @@ export class MessageHandler implements MessageHandlerApi {
     const late =
       targetChatId && TURN_ENDS.has(msg.type) && hub.messageSender.findLateTurnEnd(targetChatId, msg);
     if (late) {
-      onLateTurnEnd(hub, ctx, late);
+      onLateTurnEnd(hub, ctx, this.recoveries, late);
       return;
     }
     HANDLERS.get(msg.type)?.(hub, ctx, this.recoveries);

@@ -14,7 +14,7 @@ export function hasPlaytestInTurn(hub: Hub, ctx: FrameContext): boolean {
 }
 
 /** During a playtest, and after it, the words of a subagent are results. Whether they were taken. */
-export function routeToPlaytest(hub: Hub, ctx: FrameContext, text: string): boolean {
+export function routeLatePlaytestResult(hub: Hub, ctx: FrameContext, text: string): boolean {
   if (hub.playtestPanel.resolveResultTarget(ctx.targetChatId).panelId === null) return false;
   hub.setPlaytestResult(text, ctx.targetChatId);
   return true;

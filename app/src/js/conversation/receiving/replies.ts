@@ -7,7 +7,7 @@ import { handleSpecialAssistantText } from '../errors/turn-errors.ts';
 import { closeStatus } from '../turn-closing.ts';
 import type { FrameContext, Recoveries } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
-import { hasPlaytestInTurn, LOGGED_CHARACTERS, routeToPlaytest } from './playtest.ts';
+import { hasPlaytestInTurn, LOGGED_CHARACTERS, routeLatePlaytestResult } from './playtest.ts';
 
 export function onAgentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
   const text = tagClaudeUsageResetLine(readReply(ctx.msg.content, 'text'));
@@ -21,7 +21,7 @@ export function onAgentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries)
 export function onSubagentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
   const text = tagClaudeUsageResetLine(readReply(ctx.msg.content, 'text'));
   if (!text) return;
-  if (routeToPlaytest(hub, ctx, text)) {
+  if (routeLatePlaytestResult(hub, ctx, text)) {
     console.log('[SUBAGENT_TEXT] Routing to playtest panel:', text.slice(0, LOGGED_CHARACTERS));
     return;
   }
@@ -41,7 +41,7 @@ export function onEmit(hub: Hub, ctx: FrameContext, recoveries: Recoveries): voi
   }
   if (ctx.targetChatId) hub.finalizeCompactionInChat(ctx.targetChatId);
   const chat = ctx.getTargetChat();
-  if (hasPlaytestInTurn(hub, ctx) && routeToPlaytest(hub, ctx, text)) {
+  if (hasPlaytestInTurn(hub, ctx) && routeLatePlaytestResult(hub, ctx, text)) {
     console.log('[EMIT] Playtest active - routing to playtest panel');
   } else if (chat) {
     hub.addEmitMessageToChat({ message: text }, chat);

@@ -137,6 +137,10 @@ export class MessageSender implements MessageSenderApi {
     return this.queue.hold(chatId);
   }
 
+  releaseOverdueQueues(): void {
+    this.queue.releaseOverdue();
+  }
+
   handleSteerAccepted(frame: SteerAnswer): boolean {
     return this.steering.accepted(frame);
   }
@@ -168,7 +172,7 @@ export class MessageSender implements MessageSenderApi {
 
   abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void {
     if (!this.hub.isChatProcessing(chatId)) return;
-    this.stopping.markEndUnconfirmed(chatId);
+    this.stopping.markTurnEndUnconfirmed(chatId);
     endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? CONNECTION_LOST : '');
   }
 
@@ -204,6 +208,11 @@ export class MessageSender implements MessageSenderApi {
 
   getLastSentOp(chatId: string): SentOperation | null {
     return this.turns.of(chatId).lastSent;
+  }
+
+  wasLastRequestStopped(chatId: string): boolean {
+    const { stopped, lastSent } = this.turns.of(chatId);
+    return stopped !== null && stopped === lastSent;
   }
 
   getInFlightOp(chatId: string): SentOperation | null {

@@ -41,12 +41,20 @@ export class PromptQueue {
     const hold = Symbol();
     queueHolds.add(hold);
     return () => {
-      if (!queueHolds.delete(hold)) return;
-      queueMicrotask(() => {
-        // Without a connection the prompt is better off where it is.
-        if (this.hub.wsManager.state === 'open' && this.isFree(chatId)) this.releaseNext(chatId);
-      });
+      if (queueHolds.delete(hold)) queueMicrotask(() => this.resume(chatId));
     };
+  }
+
+  releaseOverdue(): void {
+    for (const [chatId, { isQueueOverdue }] of this.turns.entries()) if (isQueueOverdue) this.resume(chatId);
+  }
+
+  /** Without a connection the prompt is better off where it is, until the next one opens. */
+  private resume(chatId: string): void {
+    const isDue = this.isFree(chatId);
+    const isConnected = this.hub.wsManager.state === 'open';
+    this.turns.of(chatId).isQueueOverdue = isDue && !isConnected;
+    if (isDue && isConnected) this.releaseNext(chatId);
   }
 
   /** Starts a turn with one waiting prompt: the preferred chat's, else that of the first chat that is free. */

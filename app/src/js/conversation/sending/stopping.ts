@@ -24,12 +24,15 @@ export class Stopping {
     const chatId = hub.store.get('activeChatId');
     if (!chatId) return;
     hub.messageHandler.cancelDegenerationRetry(chatId);
+    hub.routeRetryAutopilot.cancel();
     const cancelledRetry = hub.messageHandler.cancelClaudeMissingSessionRetry(chatId);
     if (!this.running.isRunning(chatId, 'stop') || this.running.isStopping(chatId)) {
       console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);
       return;
     }
-    if (!this.turns.of(chatId).runtimeWait) hub.aiProviderAnalytics.trackLongThinkingStop(chatId);
+    const record = this.turns.of(chatId);
+    record.stopped = record.inFlight;
+    if (!record.runtimeWait) hub.aiProviderAnalytics.trackLongThinkingStop(chatId);
     if (!hub.wsManager.send({ type: 'stop', session_id: chatId })) {
       console.warn('[STOP] Not connected: ending the turn here:', chatId);
       endTurnHere(hub, chatId, 'stopped');
@@ -37,11 +40,11 @@ export class Stopping {
     }
     console.log('[STOP] Asked the helper to stop', chatId);
     this.stopCount += 1;
-    this.turns.of(chatId).pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
+    record.pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
     hub.showStatus('Stopping');
     hub.updateSendButton();
     // A turn that the helper has never seen gets no answer.
-    if (this.turns.of(chatId).runtimeWait) this.finishStopLocally(chatId);
+    if (record.runtimeWait) this.finishStopLocally(chatId);
   }
 
   /** Every end of a turn ends its stop. */
@@ -62,7 +65,7 @@ export class Stopping {
     }
     const chatIds = stopping.sort((a, b) => a.order - b.order).map(({ chatId }) => chatId);
     for (const chatId of chatIds) {
-      this.markEndUnconfirmed(chatId);
+      this.markTurnEndUnconfirmed(chatId);
       endTurnHere(this.hub, chatId, 'stopped');
     }
     return chatIds;
@@ -76,7 +79,7 @@ export class Stopping {
     return late;
   }
 
-  markEndUnconfirmed(chatId: string): void {
+  markTurnEndUnconfirmed(chatId: string): void {
     this.turns.of(chatId).unconfirmedEndUntil = Date.now() + UNCONFIRMED_TURN_END_MS;
   }
 
@@ -108,6 +111,6 @@ export class Stopping {
       hub.messageSender.processNextQueued(chatId);
     }
     record.localFinish = { at: Date.now(), clientSentAtMs };
-    if (request) this.markEndUnconfirmed(chatId);
+    if (request) this.markTurnEndUnconfirmed(chatId);
   }
 }

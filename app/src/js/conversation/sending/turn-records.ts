@@ -18,11 +18,15 @@ export interface TurnRecord {
   /** The newest requests that are over, for the frames that still echo them. */
   ended: LateTurnEnd[];
   queueHolds: Set<symbol>;
+  /** The last hold was let go while there was no connection. */
+  isQueueOverdue: boolean;
   /** The turn waits for the managed route's runtime. Nothing of it has gone to the helper. */
   runtimeWait: AbortController | null;
   /** The request on the wire is a Codex compact. */
   compactsCodex: boolean;
   pendingStop: PendingStop | null;
+  /** The request that the user last pressed Stop for, however it ended. */
+  stopped: SentOperation | null;
   localFinish: LocalFinish | null;
   /** Until then the helper may still run a turn that the page has ended by itself. */
   unconfirmedEndUntil: number;
@@ -48,9 +52,11 @@ export class TurnRecords {
         lastSent: null,
         ended: [],
         queueHolds: new Set(),
+        isQueueOverdue: false,
         runtimeWait: null,
         compactsCodex: false,
         pendingStop: null,
+        stopped: null,
         localFinish: null,
         unconfirmedEndUntil: 0,
         rewindWanted: false,

@@ -90,6 +90,8 @@ export interface MessageSenderApi {
    * right after the task that lets go, so whoever held the queue may send first. Letting go twice does no harm.
    */
   holdQueue(chatId: string): () => void;
+  /** For a new connection: the queues that were let go while there was none go on. */
+  releaseOverdueQueues(): void;
   /** Resolves once the chat's turn has ended, at once when none runs. Hold the queue, or the next has begun by then. */
   waitForTurnEnd(chatId: string): Promise<void>;
   /** Ends the chat's turn, if one runs, because no frame will. */
@@ -105,6 +107,8 @@ export interface MessageSenderApi {
   /** The chat's next turn tells the helper to build the provider's history anew from the timeline. */
   rewindNextTurn(chatId: string): void;
   getLastSentOp(chatId: string): SentOperation | null;
+  /** The user pressed Stop for it. A failure may have been on its way by then. */
+  wasLastRequestStopped(chatId: string): boolean;
   getInFlightOp(chatId: string): SentOperation | null;
   /** Whether the request that ended was a Codex compact; true only once. */
   consumePendingCodexCompact(chatId: string): boolean;

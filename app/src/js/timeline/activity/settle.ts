@@ -25,6 +25,13 @@ function settledText(item: StatusItem, endedAt: number | null): string {
   return past + text.slice(verb.length);
 }
 
+/** In place of the past form, for an open row whose step may not have been completed. Null for mere thinking. */
+export function describeCutOffStep(item: StatusItem): string | null {
+  const { label, detail } = stepOf(item);
+  if (item.thinkingHeadline || label === 'Thinking') return null;
+  return `Interrupted: ${joinStatusText(label, collapseMultilineDetail(detail))}`;
+}
+
 export function openStatusItems(timeline: Timeline): StatusItem[] {
   return timeline.filter((item): item is StatusItem => item.type === 'status' && !item.finalized);
 }

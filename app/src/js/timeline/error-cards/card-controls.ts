@@ -1,4 +1,5 @@
 /** What the actions of error cards are made of. */
+import { keepChatAtEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 
 export function createCardButton(classes: string, label: string, click: () => unknown): HTMLButtonElement {
@@ -18,7 +19,10 @@ export function showStatus(
   text: string,
   tone: 'plain' | 'success' | 'error' = 'plain',
 ): void {
-  line.textContent = text;
+  // The card grows by the line, which would lie behind the composer.
+  keepChatAtEnd(() => {
+    line.textContent = text;
+  });
   line.dataset.tone = tone;
 }
 
