@@ -13,6 +13,7 @@ import { ComposerFooter } from './composer/composer-footer.ts';
 import { ComposerDropdowns } from './composer/picker/composer-dropdowns.ts';
 import * as seed from './composer/selection/seed.ts';
 import { selectionOperations } from './composer/selection/selection-operations.ts';
+import { SlashCommandManager } from './composer/slash-commands.ts';
 import { conversationOperations } from './conversation/conversation-operations.ts';
 import { RouteRetryAutopilot } from './conversation/errors/route-retry-autopilot.ts';
 import { TaskNotificationManager } from './conversation/notices/task-notification-manager.ts';
@@ -47,6 +48,7 @@ import * as notYet from './not-yet.ts';
 import { QuorvexHarness } from './quorvex-harness/index.ts';
 import { Settings } from './settings/settings.ts';
 import { SettingsNav } from './settings/settings-nav.ts';
+import { RojoManager } from './setup/rojo/rojo-manager.ts';
 import { SetupFlow } from './setup/setup-flow.ts';
 import {
   onValidationChange,
@@ -181,14 +183,14 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.routeRetryAutopilot = new RouteRetryAutopilot(this);
     this.messageEditor = new MessageEditor(this);
     this.pendingMessageUI = new PendingMessageUI(this);
-    this.rojoManager = new notYet.RojoManager();
+    this.rojoManager = new RojoManager(this);
     this.messageHandler = new MessageHandler(this);
     this.messageSender = new MessageSender(this);
     this.remotePrompts = new RemotePromptRunner(this);
     this.setupFlow = new SetupFlow(this);
     this.dragDrop = new DragDrop(this);
     this.planModeManager = new notYet.PlanModeManager();
-    this.slashCommandManager = new notYet.SlashCommandManager();
+    this.slashCommandManager = new SlashCommandManager(this);
     this.taskNotificationManager = new TaskNotificationManager(this);
     this.ttfwAnalytics = new TtfwAnalytics(this);
     this.aiProviderAnalytics = new AiProviderAnalytics(this);

@@ -7,7 +7,7 @@ let hub: TestHub;
 let alert: string[];
 
 beforeEach(() => {
-  document.body.append(el('div', { id: 'composer-image-previews' }));
+  document.body.append(el('div', { id: 'composer-image-previews' }), el('textarea', { id: 'input-message' }));
   hub = createTestHub({ chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })] });
   alert = [];
   hub.showAppAlertModal = (_title, message) => void alert.push(message);
@@ -36,6 +36,7 @@ test('pictures stay with their chat, at most four, also when two batches meet', 
 
   document.querySelector<HTMLElement>('[aria-label="Remove image 2"]')?.click();
   expect(names()).toHaveLength(3);
+  expect(document.activeElement?.id).toBe('input-message');
   expect(hub.calls).toContain('messageSender.updateButton');
 });
 

@@ -234,6 +234,25 @@ export const ELEMENT_IDS = Object.freeze([
   'btn-open-advanced-input-setup',
 
   // rojo
+  'btn-rojo',
+  'btn-rojo-secondary',
+  'composer-rojo-after',
+  'rojo-context-menu',
+  'rojo-menu-logs',
+  'rojo-setup-modal',
+  'btn-close-rojo-setup',
+  'btn-rojo-setup-later',
+  'btn-rojo-setup-create',
+  'rojo-error-modal',
+  'rojo-error-message',
+  'rojo-error-log-container',
+  'rojo-error-details',
+  'btn-close-rojo-error',
+  'btn-ok-rojo-error',
+  'rojo-logs-modal',
+  'rojo-logs-content',
+  'btn-close-rojo-logs',
+  'btn-clear-rojo-logs',
 
   // picker
   'composer-model-trigger',
@@ -264,6 +283,13 @@ export const ELEMENT_IDS = Object.freeze([
   'plan-mode-composer-slot',
 
   // announcements
+  'astra-announcement-modal',
+  'astra-announcement-access',
+  'btn-astra-try',
+  'btn-astra-close',
+  'fable51-announcement-modal',
+  'btn-fable51-try',
+  'btn-fable51-close',
 
   // rewind
   'edit-confirm-modal',

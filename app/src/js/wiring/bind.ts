@@ -1,6 +1,5 @@
 import { ELEMENT_IDS, type ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
-import * as notYet from '../not-yet.ts';
 import { findById } from '../ui/dom.ts';
 
 type ClickHandler = (event: MouseEvent) => unknown;
@@ -22,7 +21,8 @@ export function dialogClosers(hub: Hub): Map<ElementId, () => void> {
   const { projectManager } = hub;
   return new Map<ElementId, () => void>([
     ['image-preview-modal', () => hub.closeImagePreview()],
-    ...notYet.announcementClosers(hub),
+    ['astra-announcement-modal', () => hub.closeAstraAnnouncement()],
+    ['fable51-announcement-modal', () => hub.closeFable51Announcement()],
     ['app-alert-modal', () => hub.closeAppAlertModal()],
     ['edit-confirm-modal', () => hub.closeEditConfirmModal()],
     ['chat-delete-confirm-modal', () => hub.closeDeleteChatModal()],

@@ -3,12 +3,12 @@
  * window's own buttons need no hub and work from the first moment.
  */
 import type { Hub } from '../core/hub.ts';
-import * as notYet from '../not-yet.ts';
 import { wireComposer } from './wire-composer.ts';
 import { wireIpc } from './wire-ipc.ts';
 import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
 import { wireRewind } from './wire-rewind.ts';
+import { wireRojo } from './wire-rojo.ts';
 import { wireSetup } from './wire-setup.ts';
 import { wireSidebar } from './wire-sidebar.ts';
 import { wireWindow } from './wire-window.ts';
@@ -20,10 +20,7 @@ export function bindAllEvents(hub: Hub): void {
 
   wireSetup(hub);
 
-  notYet.wireRojoButton(hub);
-  notYet.wireRojoDialogs(hub);
-
-  notYet.wireAnnouncements(hub);
+  wireRojo(hub);
 
   wireRewind(hub);
 }

@@ -1,7 +1,8 @@
+import { initComposerExtras } from '../composer/composer-extras.ts';
+import { initComposerTooltips } from '../composer/composer-tooltip.ts';
 import { ADD_MORE_MODELS, currentModel } from '../composer/model-options.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
-import * as notYet from '../not-yet.ts';
 import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { onClicks } from './bind.ts';
@@ -19,7 +20,8 @@ export function wireComposer(hub: Hub): void {
   });
   findById('input-image-file')?.addEventListener('change', (event) => hub.handleComposerFileSelection(event));
   hub.initComposerDropdowns();
-  notYet.wireExtrasPanel();
+  initComposerExtras(hub);
+  initComposerTooltips();
   wireSelects(hub);
   wireToggles(hub);
 }

@@ -100,6 +100,10 @@ function wireNotices(hub: Hub): void {
     'btn-close-app-alert': () => hub.closeAppAlertModal(),
     'btn-ok-app-alert': () => hub.closeAppAlertModal(),
     'btn-close-image-preview': () => hub.closeImagePreview(),
+    'btn-astra-try': () => hub.selectAstraAndCloseAnnouncement(),
+    'btn-astra-close': () => hub.closeAstraAnnouncement(),
+    'btn-fable51-try': () => hub.selectFable51AndCloseAnnouncement(),
+    'btn-fable51-close': () => hub.closeFable51Announcement(),
   });
 }
 

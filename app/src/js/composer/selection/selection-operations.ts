@@ -1,7 +1,7 @@
 /** Everything the hub offers for the composer: one object from the modules that build it. */
 import type { SelectionOperations } from '../../core/contracts/composer.ts';
 import type { Hub } from '../../core/hub.ts';
-import * as notYet from '../../not-yet.ts';
+import { announcements } from '../announcements.ts';
 import { composerImages } from '../composer-images.ts';
 import { contextUsage } from '../context-window/context-usage.ts';
 import { promptDrafts } from '../prompt-drafts.ts';
@@ -16,5 +16,5 @@ export const selectionOperations: SelectionOperations & ThisType<Hub> = {
   ...contextUsage,
   ...composerImages,
   ...promptDrafts,
-  ...notYet.announcements,
+  ...announcements,
 };

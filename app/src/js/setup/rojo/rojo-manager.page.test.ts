@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import dialogs from '../../../markup/setup/rojo.html?raw';
+import { asSafeMarkup } from '../../core/markup.ts';
+import { mountComposer } from '../../testing/composer-kit.ts';
+import { createTestHub, type TestHub } from '../../testing/test-hub.ts';
+import { byId, fromMarkup } from '../../ui/dom.ts';
+import { RojoManager } from './rojo-manager.ts';
+
+const [startRojo, stopRojo] = [vi.fn(), vi.fn()];
+let hub: TestHub;
+let rojo: RojoManager;
+
+beforeEach(() => {
+  mountComposer();
+  document.body.append(fromMarkup(asSafeMarkup(dialogs)));
+  vi.stubGlobal('shellBridge', { startRojo, stopRojo });
+  hub = createTestHub();
+  hub.projectDir = '/games/obby';
+  rojo = new RojoManager(hub);
+});
+
+afterEach(() => {
+  vi.resetAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const row = () => byId('btn-rojo-secondary').textContent;
+const error = () => document.querySelector('.modal:not(.hidden) #rojo-error-message')?.textContent;
+
+test.each([
+  [{ success: true, running: true }, 'Stop file sync', undefined],
+  [
+    { success: false, error: 'Rojo is already running', running: true },
+    'Stop file sync',
+    'Rojo is already running',
+  ],
+  [{ success: false, error: '', details: ' \n' }, 'Start file sync', 'An error occurred'],
+  [new Error('The host is gone'), 'Start file sync', 'The host is gone'],
+])('a start that ends in %j', async (answer, text, message) => {
+  startRojo.mockImplementation(() =>
+    answer instanceof Error ? Promise.reject(answer) : Promise.resolve(answer),
+  );
+  const clicks = [rojo.toggle(), rojo.toggle()];
+  expect(row()).toBe('Starting…');
+  await Promise.all(clicks);
+  expect([startRojo.mock.calls, row(), error()]).toEqual([[['/games/obby']], text, message]);
+  expect(byId('rojo-error-log-container').classList).toContain('hidden');
+});
+
+test('a stop that fails leaves the server running and the row usable', async () => {
+  rojo.running = true;
+  stopRojo.mockResolvedValue({ success: false, error: 'Access denied' });
+  await rojo.toggle();
+  expect([row(), error()]).toEqual(['Stop file sync', 'Failed to stop Rojo']);
+  expect(byId('rojo-error-details').textContent).toBe('Access denied');
+  expect(byId('btn-rojo', HTMLButtonElement).disabled).toBe(false);
+});
+
+test('without a folder there is no row, and nothing starts', async () => {
+  rojo.updateButton();
+  hub.projectDir = null;
+  rojo.updateButton();
+  await rojo.toggle();
+  expect(byId('btn-rojo').classList).toContain('hidden');
+  expect(byId('rojo-setup-modal').classList).not.toContain('hidden');
+  expect(startRojo).not.toHaveBeenCalled();
+});
+
+test('the log keeps its newest thousand entries until it is cleared', () => {
+  rojo.showLogsModal();
+  for (let line = 0; line <= 1000; line += 1) rojo.addLog('stdout', `<${line}>`);
+  const lines = [...document.querySelectorAll('.log-stdout')].map((line) => line.textContent);
+  expect([lines.length, lines[0], lines.at(-1)]).toEqual([1000, '<1>', '<1000>']);
+  expect(byId('rojo-logs-content').textContent).not.toContain('No logs yet');
+  rojo.clearLogs();
+  expect(byId('rojo-logs-content').textContent).toBe('No logs yet. Start the Rojo server to see output.');
+});

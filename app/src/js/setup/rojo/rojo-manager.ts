@@ -1,0 +1,147 @@
+/** The page's side of the one Rojo server, which the host runs: its row in the extras panel, its menu and dialogs. */
+import type { RojoManagerApi } from '../../core/contracts/setup.ts';
+import type { ElementId } from '../../core/element-ids.ts';
+import type { Hub } from '../../core/hub.ts';
+import { shellBridge } from '../../core/platform.ts';
+import { byId, findById } from '../../ui/dom.ts';
+import { appendToLog, clearLog, showEndOfLog } from './rojo-log.ts';
+
+const WINDOW_MARGIN_PX = 8;
+
+const ROW_TEXTS = {
+  idle: { title: 'Start Rojo Server', secondary: 'Start file sync' },
+  starting: { title: 'Starting Rojo Server...', secondary: 'Starting…' },
+  running: { title: 'Stop Rojo Server (running)', secondary: 'Stop file sync' },
+} as const;
+
+/** A request that never reached the host fails like one that it refused. */
+function asFailure(error: unknown) {
+  return { success: false, error: error instanceof Error ? error.message : String(error) } as const;
+}
+
+export class RojoManager implements RojoManagerApi {
+  running = false;
+  private starting = false;
+  private stopping = false;
+
+  constructor(private readonly hub: Hub) {}
+
+  updateButton(): void {
+    const row = findById('btn-rojo', HTMLButtonElement);
+    if (!row) return;
+    for (const element of [row, byId('composer-rojo-after')]) {
+      element.classList.toggle('hidden', !this.hub.projectDir);
+    }
+    const settled = this.running ? 'running' : 'idle';
+    const state = this.starting ? 'starting' : settled;
+    row.classList.toggle('starting', state === 'starting');
+    row.classList.toggle('running', state === 'running');
+    row.disabled = this.starting || this.stopping;
+    row.title = ROW_TEXTS[state].title;
+    byId('btn-rojo-secondary').textContent = ROW_TEXTS[state].secondary;
+  }
+
+  async checkStatus(): Promise<void> {
+    try {
+      const status = await shellBridge()?.getRojoStatus?.();
+      if (!status) return;
+      this.running = status.running;
+      this.updateButton();
+    } catch (error) {
+      console.error('Failed to check Rojo status:', error);
+    }
+  }
+
+  async toggle(): Promise<void> {
+    if (!shellBridge() || this.starting || this.stopping) return;
+    if (this.running) await this.stop();
+    else if (this.hub.projectDir) await this.start(this.hub.projectDir);
+    else this.openDialog('rojo-setup-modal', 'btn-rojo-setup-create');
+  }
+
+  private async start(folder: string): Promise<void> {
+    this.starting = true;
+    this.updateButton();
+    const result = await shellBridge()?.startRojo?.(folder).catch(asFailure);
+    this.starting = false;
+    // Also when the start was refused because a server runs: the row is the only way to stop that one.
+    this.running = Boolean(result && 'running' in result && result.running);
+    this.updateButton();
+    if (result?.success === false) this.showError(result.error, 'details' in result ? result.details : '');
+  }
+
+  private async stop(): Promise<void> {
+    this.stopping = true;
+    this.updateButton();
+    const result = await shellBridge()?.stopRojo?.().catch(asFailure);
+    this.stopping = false;
+    if (result?.success) this.running = false;
+    else this.showError('Failed to stop Rojo', result?.error);
+    this.updateButton();
+  }
+
+  // ---- the row's menu
+
+  showContextMenu(x: number, y: number): void {
+    const menu = byId('rojo-context-menu');
+    menu.classList.remove('hidden');
+    const { width, height } = menu.getBoundingClientRect();
+    menu.style.left = `${Math.min(x, window.innerWidth - width - WINDOW_MARGIN_PX)}px`;
+    menu.style.top = `${Math.min(y, window.innerHeight - height - WINDOW_MARGIN_PX)}px`;
+    byId('rojo-menu-logs').focus();
+  }
+
+  hideContextMenu(): void {
+    const menu = findById('rojo-context-menu');
+    if (menu?.contains(document.activeElement)) byId('input-message').focus();
+    menu?.classList.add('hidden');
+  }
+
+  // ---- dialogs
+
+  addLog(type: string, message: string): void {
+    appendToLog(type, message);
+  }
+
+  clearLogs(): void {
+    clearLog();
+  }
+
+  showLogsModal(): void {
+    this.openDialog('rojo-logs-modal', 'btn-close-rojo-logs');
+    showEndOfLog();
+  }
+
+  closeLogsModal(): void {
+    this.closeDialog('rojo-logs-modal');
+  }
+
+  showError(message: string, details = ''): void {
+    byId('rojo-error-message').textContent = message || 'An error occurred';
+    byId('rojo-error-details').textContent = details;
+    byId('rojo-error-log-container').classList.toggle('hidden', details.trim() === '');
+    this.openDialog('rojo-error-modal', 'btn-ok-rojo-error');
+  }
+
+  closeErrorModal(): void {
+    this.closeDialog('rojo-error-modal');
+  }
+
+  closeSetupModal(): void {
+    this.closeDialog('rojo-setup-modal');
+  }
+
+  private openDialog(modalId: ElementId, focusedId: ElementId): void {
+    const { classList } = byId(modalId);
+    // A start that fails is told twice: by the end of its process, then by the host's answer.
+    if (!classList.contains('hidden')) return;
+    this.hub.captureModalFocus(modalId);
+    classList.remove('hidden');
+    byId(focusedId).focus();
+  }
+
+  private closeDialog(modalId: ElementId): void {
+    byId(modalId).classList.add('hidden');
+    this.hub.restoreFocusAfterModal(modalId);
+  }
+}

@@ -1,0 +1,75 @@
+/** The extras panel with Rojo, and an announcement, in a small window and by keyboard. */
+import { rm } from 'node:fs/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type AppRun, startRun } from './app-kit.ts';
+import { installRojo, openChatInRojoProject, rojoProjectFile } from './rojo-steps.ts';
+
+let run: AppRun;
+
+beforeAll(async () => {
+  run = await startRun({ prepare: installRojo });
+  await run.page.setViewport({ width: 800, height: 600 });
+});
+
+afterAll(() => run?.close());
+
+async function press(...keys: Parameters<AppRun['page']['keyboard']['press']>[0][]): Promise<void> {
+  for (const key of keys) await run.page.keyboard.press(key);
+}
+
+const openDialogs = () => run.page.$$eval('.modal:not(.hidden)', (modals) => modals.map(({ id }) => id));
+
+async function highlightRojo(): Promise<void> {
+  await run.page.waitForSelector('#composer-extras-panel[hidden]');
+  await run.page.waitForSelector('#input-message:focus');
+  await press('Tab', 'Enter', 'ArrowUp');
+}
+
+async function toggleRojo(until: string): Promise<void> {
+  await highlightRojo();
+  await press('Enter');
+  await run.page.waitForSelector(until);
+}
+
+test.skipIf(process.platform === 'win32')(
+  'Rojo starts, logs, stops, crashes and fails to start',
+  async () => {
+    await openChatInRojoProject(run);
+    await toggleRojo('#btn-rojo.running');
+    await highlightRojo();
+    await press('ContextMenu', 'Enter');
+    await run.waitForText('<Workspace> & its children', '#rojo-logs-content');
+    await press('Enter');
+
+    await run.reload();
+    await run.page.waitForSelector('#btn-rojo.running');
+    await run.newChat();
+    await toggleRojo('#btn-rojo:not(.running)');
+    // The new server waits for the end of the old one, which had written to its error output.
+    await toggleRojo('#btn-rojo.running');
+    expect(await openDialogs()).toEqual([]);
+
+    await rm(rojoProjectFile(run));
+    await run.waitForText('Rojo server stopped unexpectedly', '#rojo-error-modal');
+    await press('Enter');
+    await toggleRojo('#btn-ok-rojo-error:focus');
+    await run.waitForText('No Rojo project file found', '#rojo-error-modal');
+    await press('Enter');
+    await run.page.waitForSelector('#input-message:focus');
+  },
+);
+
+test('a model is announced to a returning user until they have answered', async () => {
+  expect(await openDialogs()).toEqual([]);
+  await run.page.evaluate('localStorage.removeItem("quorvex_astra_announcement_shown")');
+  await run.reload();
+  await run.page.waitForSelector('#btn-astra-try:focus');
+  await press('Tab', 'Tab', 'Enter');
+  await run.page.waitForSelector('#astra-announcement-modal.hidden');
+  expect(await run.page.evaluate('[app.selectedModel, app.getReasoningLevelForModel()]')).toEqual([
+    'gpt-6-astra',
+    'medium',
+  ]);
+  await run.reload();
+  expect(await openDialogs()).toEqual([]);
+});
