@@ -5,7 +5,6 @@
  * A feature that is built empties its group, the group's own imports included, and the compiler shows who used it.
  * The heading stays, so that changes to neighbouring groups merge.
  */
-}
 
 // ---- cloud copies of chats
 

@@ -11,7 +11,8 @@ import { stepFrom } from './picker/plain-menu.ts';
 const ROW = '.composer-extras-row';
 const ROUTE_CONTROL = 'composer-credit-priority-control';
 const ROUTE_ROW = '#composer-credit-priority-trigger';
-const ROUTE_ENTRY = '#composer-credit-priority-menu [data-value]';
+/** Without its menu in the selector: a pick redraws the menu while the click is on its way. */
+const ROUTE_ENTRY = '[data-value]';
 /** A row's context menu has the focus while it shows, and keys of its own. */
 const CONTEXT_MENU = '[role="menu"]';
 

@@ -77,7 +77,10 @@ describe('extras panel', () => {
     await open();
     await keys(`{ArrowUp}{Enter}${pressed}`);
     expect([hub.quorvexCreditsRoutePriority, isOpen()]).toEqual([priority, staysOpen]);
-    expect([byId('composer-credit-priority-menu').hidden, document.activeElement]).toEqual([true, editor()]);
+    expect([document.querySelector('.composer-dropdown.is-open'), document.activeElement]).toEqual([
+      null,
+      editor(),
+    ]);
     expect([send.mock.calls, stopInference.mock.calls]).toEqual([[], []]);
   });
 
