@@ -2,8 +2,12 @@
 import { messageList } from '../../timeline/list/message-list.ts';
 import { autoResizeTextarea } from '../../ui/auto-resize.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { ignoreSecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
+
+/** So soon after the key that opened the edit, Enter is that key pressed twice. */
+const DOUBLE_PRESS_MS = 500;
 
 export interface EditBoxOptions {
   messageIndex: number;
@@ -19,6 +23,7 @@ export class EditBox {
   private readonly textarea: HTMLTextAreaElement;
   private readonly actions: HTMLElement;
   private readonly container: HTMLElement;
+  private openedAt = 0;
 
   constructor(private readonly options: EditBoxOptions) {
     this.textarea = el('textarea', {
@@ -38,6 +43,8 @@ export class EditBox {
       button('Cancel', 'btn-edit-cancel', options.cancel),
       button('Save', 'primary btn-edit-save', () => options.save(this.textarea.value)),
     );
+    // Save comes to lie where "Edit from here" was.
+    ignoreSecondClicks(this.actions);
     this.container = el('div', { class: 'message-edit-container' }, this.textarea, this.actions);
   }
 
@@ -55,6 +62,7 @@ export class EditBox {
 
   focus(): void {
     const { textarea } = this;
+    this.openedAt = Date.now();
     textarea.focus({ preventScroll: true });
     textarea.setSelectionRange(textarea.value.length, textarea.value.length);
     scrollChatMessagesToEnd({ force: true });
@@ -81,7 +89,9 @@ export class EditBox {
     event.preventDefault();
     // The key that opened the edit may still be down.
     if (event.repeat) return;
-    if (saves) this.options.save(this.textarea.value);
-    else this.options.cancel();
+    const { value } = this.textarea;
+    const isDoublePress = value === this.options.text && Date.now() - this.openedAt < DOUBLE_PRESS_MS;
+    if (!saves) this.options.cancel();
+    else if (!isDoublePress) this.options.save(value);
   }
 }

@@ -300,3 +300,20 @@ test('Cancel brings back no Codex thread of a model that the chat has left', asy
   await cancel();
   expect([a.codexThreadId, a.hasHistory, a.timeline?.length]).toEqual([null, false, 2]);
 });
+
+test('the second half of a double click or press neither saves an edit nor opens one', async () => {
+  const clickAgain = (selector: string) =>
+    find(selector).dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
+  const enter = () => box().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+  turn(a, 'one');
+  turn(a, 'two');
+  await hub.messageEditor.requestEdit(0);
+  clickAgain('.btn-edit-save');
+  expect(a.editBackup).toBeDefined();
+  enter();
+  expect(a.editBackup).toBeDefined();
+  vi.advanceTimersByTime(1000);
+  enter();
+  clickAgain('.message-edit-btn');
+  expect(hub.frames.at(-1)).toMatchObject({ prompt: 'one', rewind: true });
+});

@@ -1,6 +1,7 @@
 /** The rows under messages: Copy, Edit, the time, and what a turn cost. */
 import type { Hub } from '../../core/hub.ts';
 import type { ReplyItem, TurnCostMeta } from '../../core/records.ts';
+import { ignoreSecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
@@ -63,16 +64,19 @@ export function createUserFooter(
   hub: Hub,
   { messageIndex, timestamp, copyText }: { messageIndex: number; timestamp: number; copyText: string },
 ): HTMLElement {
+  const edit = createMetaButton({
+    icon: 'rewind',
+    label: 'Edit from here',
+    class: 'message-edit-btn',
+    click: () => void hub.messageEditor.requestEdit(messageIndex),
+  });
+  // It comes to lie where the Save of an edit was, and would stop the new turn.
+  ignoreSecondClicks(edit);
   return el(
     'div',
     { class: 'message-meta-row message-meta-row-user' },
     createMetaTime(timestamp),
-    createMetaButton({
-      icon: 'rewind',
-      label: 'Edit from here',
-      class: 'message-edit-btn',
-      click: () => void hub.messageEditor.requestEdit(messageIndex),
-    }),
+    edit,
     createCopyButton('Copy message', () => copyText),
   );
 }
