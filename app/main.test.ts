@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from './lib/testing/new-folder.ts';
 import { createTestPlatform, type TestPlatform } from './lib/testing/test-platform.ts';
@@ -6,7 +8,8 @@ import { createTestPlatform, type TestPlatform } from './lib/testing/test-platfo
 const helper = { portIsFree: true, starts: true, ready: [true], duringWait() {} };
 const calls: string[] = [];
 
-vi.mock('./lib/system/process-utils.ts', () => ({
+vi.mock('./lib/system/process-utils.ts', async (original) => ({
+  ...(await original<object>()),
   handleExistingInstance: async () => {
     calls.push('port check');
     return helper.portIsFree;
@@ -43,6 +46,7 @@ beforeEach(() => {
     processHooks.set(event, listener);
     return process;
   });
+  for (const stream of [process.stdout, process.stderr]) vi.spyOn(stream, 'on').mockReturnThis();
   Object.assign(helper, { portIsFree: true, starts: true, ready: [true], duringWait() {} });
   calls.length = 0;
   platform = createTestPlatform(newFolder());
@@ -59,6 +63,15 @@ async function start(): Promise<void> {
   bootstrap(platform);
   await vi.advanceTimersByTimeAsync(0);
 }
+
+async function closeWindow(): Promise<void> {
+  platform.windows.at(-1)?.close();
+  await platform.request('confirm-save-before-exit');
+  await vi.advanceTimersByTimeAsync(0);
+}
+
+const askedToSave = () =>
+  platform.windows[0]?.webContents.sent.filter(([event]) => event === 'save-before-exit');
 
 test('the window opens once the helper is ready, and one cleanup serves every exit', async () => {
   await start();
@@ -83,6 +96,54 @@ test.each([
   await answer();
   await vi.advanceTimersByTimeAsync(waitMs);
   expect(calls).toContain('kill');
+});
+
+test.each([
+  ['close', 'quit'],
+  ['quit', 'close'],
+  ['quit', 'quit'],
+])('a %s and a %s on its heels wait for one save, and the quit then goes through', async (...steps) => {
+  await start();
+  const willQuit = vi.fn();
+  platform.app.on('will-quit', willQuit);
+  for (const step of steps) {
+    if (step === 'quit') platform.app.quit();
+    else platform.windows[0]?.close();
+  }
+  expect(platform.windows[0]?.isDestroyed()).toBe(false);
+  expect(calls).not.toContain('kill');
+  await platform.request('confirm-save-before-exit');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(askedToSave()).toHaveLength(1);
+  expect(willQuit).toHaveBeenCalled();
+});
+
+test('a window whose page is gone closes at once', async () => {
+  await start();
+  for (const window of platform.windows) window.webContents.destroyed = true;
+  platform.windows[0]?.close();
+  expect(platform.windows[0]?.isDestroyed()).toBe(true);
+});
+
+test('the page saves when Windows is about to log off, and again at a later exit', async () => {
+  await start();
+  platform.windows[0]?.emit('query-session-end');
+  await closeWindow();
+  expect(askedToSave()).toHaveLength(2);
+});
+
+test('the exit ends a running check with all that it has started, and no further one begins', async () => {
+  await start();
+  vi.useRealTimers();
+  const { runCommand } = await import('./lib/agent-cli/cli-command.ts');
+  const cwd = newFolder();
+  const check = runCommand('sh', ['-c', 'sleep 300 & echo $! > new; mv new pid; wait'], { cwd });
+  const pid = await vi.waitFor(() => readFileSync(join(cwd, 'pid'), 'utf8').trim());
+  processHooks.get('exit')?.();
+  expect(await check).toMatchObject({ ok: false });
+  const isGone = () => !existsSync(`/proc/${pid}`) || readFileSync(`/proc/${pid}/cmdline`, 'utf8') === '';
+  await vi.waitFor(() => expect(isGone()).toBe(true));
+  expect(await runCommand('true', [])).toMatchObject({ ok: false });
 });
 
 test.each([
@@ -126,7 +187,7 @@ test('a second start brings the first window to the front and goes no further it
 test('clicks on the icon of a windowless application bring back the helper and one window', async () => {
   vi.stubGlobal('process', Object.create(process, { platform: { value: 'darwin' } }));
   await start();
-  platform.windows[0]?.close();
+  await closeWindow();
   platform.app.emit('window-all-closed');
   expect(calls).not.toContain('kill');
 
@@ -140,7 +201,7 @@ test('clicks on the icon of a windowless application bring back the helper and o
   await vi.advanceTimersByTimeAsync(0);
   expect(platform.windows).toHaveLength(2);
 
-  platform.windows[1]?.close();
+  await closeWindow();
   helper.ready = [false];
   platform.app.emit('activate');
   await vi.advanceTimersByTimeAsync(0);

@@ -4,6 +4,7 @@ import net from 'node:net';
 import { dirname } from 'node:path';
 import * as claudeCli from './lib/agent-cli/claude-cli.ts';
 import * as claudeManager from './lib/agent-cli/claude-manager.ts';
+import { endRunningCommands } from './lib/agent-cli/cli-command.ts';
 import { changeCliFolder } from './lib/agent-cli/cli-installs.ts';
 import * as codexManager from './lib/agent-cli/codex-manager.ts';
 import { type Launch, VERSION } from './lib/config.ts';
@@ -235,6 +236,7 @@ function cleanupOnExit(): void {
   cleanupDone = true;
   rojo.killRojoServer();
   helperServer.killHelperServer();
+  endRunningCommands();
 }
 
 function installExitHooks(): void {

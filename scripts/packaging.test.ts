@@ -1,10 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { validateConfiguration } from 'app-builder-lib/out/util/config/config.js';
-import { DebugLogger } from 'builder-util';
+import { Arch, DebugLogger } from 'builder-util';
 import { expect, test } from 'vitest';
+import { beforePack } from './require-helper.mjs';
 
 const ROOT = join(import.meta.dirname, '..');
 
@@ -13,6 +14,20 @@ test('the installers are described in the way that their builder reads', async (
   await expect(validateConfiguration(build, new DebugLogger(false))).resolves.toBeUndefined();
   const misspelt = { ...build, nsis: { ...build.nsis, oneClik: false } };
   await expect(validateConfiguration(misspelt, new DebugLogger(false))).rejects.toThrow('configuration.nsis');
+});
+
+test('no installer is made without the helper for its system and processor', async () => {
+  const projectDir = await mkdtemp(join(tmpdir(), 'quorvex-helpers-'));
+  const packager = { projectDir, platform: { buildConfigurationKey: 'mac' } };
+  const pack = (arch: Arch) => beforePack({ arch, electronPlatformName: 'darwin', packager });
+  try {
+    await mkdir(join(projectDir, 'packaging/helper/mac-arm64'), { recursive: true });
+    await writeFile(join(projectDir, 'packaging/helper/mac-arm64/quorvex-infra-arm64'), 'program');
+    await expect(pack(Arch.arm64)).resolves.toBeUndefined();
+    await expect(pack(Arch.x64)).rejects.toThrow('packaging/helper/mac-x64/quorvex-infra-amd64');
+  } finally {
+    await rm(projectDir, { recursive: true, force: true });
+  }
 });
 
 test('a packaged application holds no peer, and the licence of all that it has from others', async () => {

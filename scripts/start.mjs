@@ -56,8 +56,10 @@ const electron = findElectron();
 const args = process.argv.slice(2).filter((arg) => arg !== '--first-run');
 // Electron refuses to start for root with its sandbox.
 const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+// Outside an installer Electron hands `--debug` to its Node, which ends over it. From a checkout `--dev` does the same.
+const forElectron = args.map((arg) => (arg === '--debug' ? '--dev' : arg));
 const host = electron
-  ? spawn(electron, [...asRoot, folder, ...args], { env, stdio: 'inherit' })
+  ? spawn(electron, [...asRoot, folder, ...forElectron], { env, stdio: 'inherit' })
   : spawn(process.execPath, [join(folder, '..', 'dev', 'host.mjs'), ...args], {
       env: { ...env, QUORVEX_BROWSER: findBrowser() ?? '' },
       // The channel tells the host when this process is gone, whatever ended it.

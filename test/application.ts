@@ -11,6 +11,8 @@ const HOST = resolve('build', 'dev', 'host.mjs');
 export interface StartOptions {
   userData: string;
   services: object;
+  /** The host's main file, that of a checkout unless given. */
+  entry?: string;
   args?: string[];
   env?: Record<string, string>;
 }
@@ -36,8 +38,14 @@ function transportThrough(host: ChildProcess): ConnectionTransport {
   return transport;
 }
 
-export function startApplication({ userData, services, args = [], env = {} }: StartOptions): Application {
-  const host = fork(HOST, args, {
+export function startApplication({
+  userData,
+  services,
+  entry = HOST,
+  args = [],
+  env = {},
+}: StartOptions): Application {
+  const host = fork(entry, args, {
     silent: true,
     execArgv: [],
     env: {

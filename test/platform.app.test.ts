@@ -26,7 +26,7 @@ let platform: ReturnType<typeof createChromiumPlatform>;
 let window: HostWindow;
 /** A second look at the window's page, apart from the platform's own. */
 let inspector: Session;
-let told: { value: unknown; frame: HostFrame | null }[] = [];
+let told: { value: unknown; frame: HostFrame | null; address?: string }[] = [];
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quorvex-platform-'));
@@ -36,6 +36,7 @@ beforeAll(async () => {
   await mkdir(join(folder, 'My game'));
 
   server = createServer((request, response) => {
+    if (request.url === '/moved') return void response.writeHead(302, { Location: '/new' }).end();
     response.writeHead(request.url === '/down' ? 502 : 200, { 'Content-Type': 'text/html' }).end('<p>site');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -52,7 +53,7 @@ beforeAll(async () => {
   });
   platform.app.setPath('userData', folder);
   platform.ipcMain.handle('tell', (event, value) => {
-    told.push({ value, frame: event.senderFrame });
+    told.push({ value, frame: event.senderFrame, address: event.senderFrame?.url });
     if (value === 'fail') throw new Error('No');
     return `heard ${value}`;
   });
@@ -111,6 +112,45 @@ test('events reach the listeners of the page', async () => {
   await inPage('globalThis.news = []; probe.on((value) => news.push(value))');
   window.webContents.send('news', { count: 1 });
   await vi.waitFor(async () => expect(await inPage('JSON.stringify(news)')).toBe('[{"count":1}]'));
+});
+
+test('a page that comes back is not taken for the one that it replaces', async () => {
+  await window.loadURL(`${site}/first`);
+  await inPage(
+    "for (const type of ['resume', 'pageshow']) addEventListener(type, () => probe.tell('back'), true)",
+  );
+  await window.loadFile(page);
+  await inPage('void setTimeout(() => history.back())');
+  await vi.waitFor(async () => expect(await inPage('location.pathname')).toBe('/first'));
+  expect(await inPage('probe.tell("back")')).toBe('heard back');
+  const addresses = told.filter(({ value }) => value === 'back').map(({ address }) => address);
+  expect(new Set(addresses)).toEqual(new Set([`${site}/first`]));
+});
+
+test('a page that bends the messages of the shim ends nothing', async () => {
+  const bent = ['{', 'null', '{"kind":"error"}', '{"kind":"destroyed"}', '{"kind":"invoke","id":1}'];
+  await inPage(`{
+    const { stringify } = JSON;
+    for (const text of ${JSON.stringify(bent)}) {
+      JSON.stringify = () => text;
+      probe.tell('bent');
+    }
+    JSON.stringify = stringify;
+  }; 0`);
+  expect(await inPage('probe.tell("sound")')).toBe('heard sound');
+  expect(told.map(({ value }) => value)).toEqual(['sound']);
+});
+
+test('a redirect is no navigation of the page, and can be cancelled in a load of the host too', async () => {
+  const asked: string[] = [];
+  window.webContents.on('will-redirect', (event) => {
+    asked.push(event.url);
+    event.preventDefault();
+  });
+  await expect(window.loadURL(`${site}/moved`)).rejects.toMatchObject({ errno: -3 });
+  await inPage(`location.href = ${JSON.stringify(`${site}/moved`)}`);
+  await vi.waitFor(() => expect(asked).toEqual([`${site}/new`, `${site}/new`]));
+  expect(await inPage('document.title')).toBe('Page');
 });
 
 test('a navigation of the page can be cancelled, one of the host is never asked about', async () => {

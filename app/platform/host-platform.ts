@@ -89,6 +89,8 @@ export interface HostWindow {
   setBackgroundMaterial(material: 'auto' | 'none' | 'mica' | 'acrylic' | 'tabbed'): void;
   once(event: 'ready-to-show', listener: () => void): Unlisten;
   on(event: 'close', listener: (event: HostEndEvent) => void): Unlisten;
+  /** Windows only: the user logs off or shuts down, of which no quit event tells. */
+  on(event: 'query-session-end', listener: () => void): Unlisten;
   on(event: 'closed', listener: () => void): Unlisten;
   on(event: 'focus', listener: () => void): Unlisten;
   on(event: 'unresponsive', listener: () => void): Unlisten;
@@ -128,6 +130,8 @@ export interface HostWebContents {
   ): Unlisten;
   on(event: 'did-create-window', listener: (window: HostWindow) => void): Unlisten;
   on(event: 'will-navigate', listener: (event: { preventDefault(): void }, url: string) => void): Unlisten;
+  /** A server's redirect, of any frame and also in a load that the host has started. */
+  on(event: 'will-redirect', listener: (event: HostRedirectEvent) => void): Unlisten;
   on(
     event: 'render-process-gone',
     listener: (event: object, details: { reason: string; exitCode: number }) => void,
@@ -139,18 +143,38 @@ export interface HostWebContents {
   ): Unlisten;
 }
 
+export interface HostRedirectEvent {
+  readonly url: string;
+  readonly isMainFrame: boolean;
+  /** Cancels the whole navigation. */
+  preventDefault(): void;
+}
+
+export interface HostPermissionDetails {
+  readonly isMainFrame: boolean;
+  readonly requestingUrl?: string;
+}
+
 export interface HostSession {
   clearCache(): Promise<void>;
   clearStorageData(options: { storages: 'cachestorage'[] }): Promise<void>;
+  /** Without both handlers every page is granted everything. */
   setPermissionRequestHandler(
-    handler:
-      | ((
-          contents: object,
-          permission: string,
-          callback: (granted: boolean) => void,
-          details: object,
-        ) => void)
-      | null,
+    handler: (
+      contents: object,
+      permission: string,
+      callback: (granted: boolean) => void,
+      details: HostPermissionDetails,
+    ) => void,
+  ): void;
+  /** Some checks, those of notifications among them, come without `contents` and name no frame. */
+  setPermissionCheckHandler(
+    handler: (
+      contents: object | null,
+      permission: string,
+      requestingOrigin: string,
+      details: HostPermissionDetails,
+    ) => boolean,
   ): void;
 }
 

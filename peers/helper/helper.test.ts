@@ -107,7 +107,7 @@ test('a page under another host name or origin gets nothing', async () => {
       method: 'OPTIONS',
       headers: { Origin: origin, 'Access-Control-Request-Private-Network': 'true' },
     });
-  for (const origin of [APP, 'null']) {
+  for (const origin of [APP, 'null', 'file://']) {
     const { headers } = await preflight(origin);
     expect(headers.get('Access-Control-Allow-Origin')).toBe(origin);
     expect(headers.get('Access-Control-Allow-Private-Network')).toBe('true');

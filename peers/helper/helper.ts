@@ -46,7 +46,7 @@ export interface HelperOptions {
   port: number;
   userData: string;
   edgeUrl: string;
-  /** Origins of the page, beside `null`. */
+  /** Origins of the page, beside those of a file. */
   allowedOrigins: readonly string[];
   /** The file that runs, whose digest `/health` reports. */
   executable?: string;

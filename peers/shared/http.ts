@@ -95,8 +95,11 @@ export function events(source: AsyncIterable<{ event?: string; data: string }>):
   };
 }
 
+/** The shipped page: Electron gives files an origin, a plain browser does not. */
+const FILE_ORIGINS = ['file://', 'null'];
+
 export function isAllowedOrigin(origin: string | undefined, allowed: readonly string[]): boolean {
-  return origin === undefined || origin === 'null' || allowed.includes(origin);
+  return origin === undefined || FILE_ORIGINS.includes(origin) || allowed.includes(origin);
 }
 
 /** A page that reaches us under a name of its own (a rebound DNS entry) is refused. */

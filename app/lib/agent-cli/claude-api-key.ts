@@ -7,7 +7,7 @@ import { errorMessage, isMissingPath } from '../system/errors.ts';
 import { inOrder } from '../system/in-order.ts';
 import { parsePrivateJson } from '../system/private-json.ts';
 import { replaceFile } from '../system/replace-file.ts';
-import { readHostSecret, readSecrets, writeSecret } from '../system/secrets.ts';
+import { readHostSecret, readSecrets, writeHostSecret } from '../system/secrets.ts';
 
 const API_KEY_SECRET = 'host:claude-api-key';
 const OWNER_ONLY = 0o600;
@@ -15,7 +15,7 @@ const OWNER_ONLY = 0o600;
 /** `plainFile`: where earlier versions of the application kept the key as plain text. */
 export function storeApiKey(apiKey: string, plainFile: string): Promise<void> {
   return inOrder(API_KEY_SECRET, async () => {
-    const stored = await writeSecret(API_KEY_SECRET, apiKey);
+    const stored = await writeHostSecret(API_KEY_SECRET, apiKey);
     if (!stored.success) throw new Error(stored.error);
     await rm(plainFile, { force: true });
     try {
@@ -59,7 +59,7 @@ export function readApiKey(plainFile: string): Promise<string | null> {
 async function adoptPlainKey(plainFile: string): Promise<string | null> {
   const apiKey = (await readIfPresent(plainFile))?.trim();
   if (!apiKey) return null;
-  const stored = await writeSecret(API_KEY_SECRET, apiKey);
+  const stored = await writeHostSecret(API_KEY_SECRET, apiKey);
   // Without protected storage the file is the only thing that outlasts this run.
   if (stored.success && (await readSecrets()).persistent) await rm(plainFile);
   return apiKey;

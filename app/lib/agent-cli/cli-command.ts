@@ -1,6 +1,7 @@
 /** Asks a command-line program something and waits for its answer, without a shell wherever that is possible. */
-import { type ExecFileException, exec, execFile } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { errorMessage } from '../system/errors.ts';
+import { killProcessTree } from '../system/process-utils.ts';
 
 export interface CommandOutcome {
   /** It ran to its end, in time and with status 0. */
@@ -19,38 +20,81 @@ export interface CommandOptions {
   input?: string;
 }
 
+const OUTPUT_LIMIT_CHARACTERS = 1024 * 1024;
+const APPLICATION_ENDS = 'The application is ending';
+
+/** For each running command, what ends it. */
+const running = new Set<(reason: string) => void>();
+let applicationEnds = false;
+
 /** Never fails: what goes wrong stands in the outcome. */
-export function runCommand(
+export async function runCommand(
   file: string,
   args: readonly string[],
   { timeoutMs = 0, cwd, env, input }: CommandOptions = {},
 ): Promise<CommandOutcome> {
-  // A program that shrugs off a request to end would keep whoever waits for the answer waiting.
-  const options = { cwd, env, timeout: timeoutMs, killSignal: 'SIGKILL', windowsHide: true } as const;
+  const notStarted = (failure: string) => ({ ok: false, stdout: '', stderr: '', failure });
+  if (applicationEnds) return notStarted(APPLICATION_ENDS);
+  // In a process group of its own, so that whatever it starts can be ended with it.
+  const options = { cwd, env, detached: process.platform !== 'win32', windowsHide: true };
+  const parts = [file, ...args];
+  try {
+    const child = needsInterpreter(file)
+      ? spawn(parts.map((part) => `"${part}"`).join(' '), { ...options, shell: true })
+      : spawn(file, args, options);
+    const outcome = awaitOutcome(child, parts.join(' '), timeoutMs);
+    // It may end without reading its input.
+    child.stdin.on('error', () => {}).end(input);
+    return await outcome;
+  } catch (error) {
+    // Some failures to start are thrown, others told.
+    return notStarted(errorMessage(error));
+  }
+}
+
+function awaitOutcome(
+  child: ChildProcessWithoutNullStreams,
+  commandLine: string,
+  timeoutMs: number,
+): Promise<CommandOutcome> {
   return new Promise((resolve) => {
-    const done = (error: ExecFileException | null, stdout: string, stderr: string) =>
-      resolve({ ok: !error, stdout, stderr, failure: error ? describe(error, timeoutMs) : '' });
-    try {
-      const child = needsInterpreter(file)
-        ? exec([file, ...args].map((part) => `"${part}"`).join(' '), options, done)
-        : execFile(file, args, options, done);
-      // It may end without reading its input.
-      child.stdin?.on('error', () => {}).end(input);
-    } catch (error) {
-      // Some failures to start are thrown, others told.
-      resolve({ ok: false, stdout: '', stderr: '', failure: errorMessage(error) });
+    const output = { stdout: '', stderr: '' };
+    const settle = (failure: string) => {
+      clearTimeout(timer);
+      running.delete(end);
+      resolve({ ok: !failure, ...output, failure });
+    };
+    // By force: a program that shrugs off a request to end would stay.
+    const end = (reason: string) => {
+      if (running.has(end)) killProcessTree(child);
+      settle(reason);
+    };
+    const outOfTime = () => end(`No answer within ${timeoutMs / 1000} seconds`);
+    const timer = timeoutMs > 0 ? setTimeout(outOfTime, timeoutMs) : undefined;
+    running.add(end);
+
+    child.on('error', (error) => settle(error.message));
+    child.on('close', (code) => {
+      settle(code === 0 ? '' : `Command failed: ${commandLine}\n${output.stderr}`.trim());
+    });
+    for (const name of ['stdout', 'stderr'] as const) {
+      child[name].setEncoding('utf8').on('data', (text: string) => {
+        if (output[name].length < OUTPUT_LIMIT_CHARACTERS) output[name] += text;
+        else end('Its output is too long');
+      });
     }
   });
+}
+
+/** For the exit: ends what runs, and lets no check go on to its next command. */
+export function endRunningCommands(): void {
+  applicationEnds = true;
+  for (const end of running) end(APPLICATION_ENDS);
 }
 
 /** On Windows installers also leave scripts, such as npm's `claude.cmd`, which only the command interpreter runs. */
 function needsInterpreter(file: string): boolean {
   return process.platform === 'win32' && !file.toLowerCase().endsWith('.exe');
-}
-
-function describe(error: ExecFileException, timeoutMs: number): string {
-  const outOfTime = error.killed && error.signal === 'SIGKILL' && timeoutMs > 0;
-  return outOfTime ? `No answer within ${timeoutMs / 1000} seconds` : error.message.trim();
 }
 
 /** What a failed command has to say: all that it printed, or why it could not run. */

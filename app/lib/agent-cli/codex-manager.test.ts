@@ -159,13 +159,16 @@ describe('a release', () => {
     expect(JSON.parse(read('version.json'))).toMatchObject({ runtimeAssets: [MAIN] });
   });
 
-  test('can touch nothing but its own program', async () => {
-    layOldRelease();
-    archive = archiveOf('codex', CODEX_STUB);
-    assets = [{ name: MAIN, browser_download_url: `${github.url}/main` }];
-    await expect(install()).rejects.toThrow('Downloaded archive did not contain expected codex binary');
-    expect(read('codex')).toContain('old');
-  });
+  test.each(['codex', 'codex-manifest.json', 'codex-sources.tar.gz'])(
+    'that holds only %s leaves the working program alone',
+    async (name) => {
+      layOldRelease();
+      archive = archiveOf(name, CODEX_STUB);
+      assets = [{ name: MAIN, browser_download_url: `${github.url}/main` }];
+      await expect(install()).rejects.toThrow('Downloaded archive did not contain expected codex binary');
+      expect(read('codex')).toContain('old');
+    },
+  );
 });
 
 test.each([

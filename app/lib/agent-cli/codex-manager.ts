@@ -30,6 +30,8 @@ export interface CodexOptions {
 
 const SIGN_IN_CHECK_TIMEOUT_MS = 20_000;
 const EXECUTABLE_SUFFIX = process.platform === 'win32' ? '.exe' : '';
+/** What an archive may hold beside its program, under a similar name. */
+const NO_PROGRAM = /\.(tar\.gz|json|tmp)$/;
 
 let userDataPath = '';
 let timing: DownloadTiming = {};
@@ -183,9 +185,9 @@ async function extractTarArchive(archive: string, assetName: string): Promise<st
   const files = entries.filter((entry) => entry.isFile()).map(({ name }) => name);
   const expected = assetName.slice(0, -'.tar.gz'.length);
   const isForHost = (name: string) => name.startsWith('codex-code-mode-host');
-  const program =
-    files.find((name) => name === expected) ??
-    files.find((name) => name.startsWith('codex-') && isForHost(name) === isForHost(expected));
+  const mayBeProgram = (name: string) =>
+    name.startsWith('codex-') && isForHost(name) === isForHost(expected) && !NO_PROGRAM.test(name);
+  const program = files.find((name) => name === expected) ?? files.find(mayBeProgram);
   if (!program) throw new Error('Downloaded archive did not contain expected codex binary');
   return join(folder, program);
 }

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -75,6 +75,15 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
     vi.stubEnv('HOME', folder);
     serve('echo started; exec sleep 30');
     expect(await startRojo(projectDir)).toMatchObject({ success: true });
+  });
+
+  test('is never a program that the project brings', async () => {
+    writeFileSync(join(projectDir, 'rojo'), '#!/bin/sh\ntouch hijacked; echo started', { mode: 0o755 });
+    // As Windows searches: the working folder first.
+    vi.stubEnv('PATH', `.:${process.env.PATH}`);
+    serve('echo started; exec sleep 30');
+    expect(await startRojo(projectDir)).toMatchObject({ success: true });
+    expect(existsSync(join(projectDir, 'hijacked'))).toBe(false);
   });
 
   test('that says nothing has started when it still runs after three seconds', async () => {

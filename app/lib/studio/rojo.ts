@@ -8,9 +8,9 @@ import type { BridgeEvents, Result, RojoStartResult, RojoStatus } from '../../sr
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { runCommand } from '../agent-cli/cli-command.ts';
 import { errorMessage } from '../system/errors.ts';
+import { findProgram } from '../system/find-program.ts';
 import { endProcess, endProcessNow, endsWithin } from '../system/process-utils.ts';
 
-/** With its extension on Windows, where the command interpreter could else pick a script of that name. */
 const ROJO = process.platform === 'win32' ? 'rojo.exe' : 'rojo';
 /** Where its installers put it, in the home folder or for all users. */
 const INSTALL_PLACES = [
@@ -78,7 +78,8 @@ export async function startRojo(projectDir: unknown): Promise<RojoStartResult> {
   const server: RojoServer = { projectDir, stopped: false, errorText: '' };
   rojoServer = server;
   try {
-    const failure = (await findObstacle(projectDir)) ?? (await launch(server));
+    const program = await prepareStart(projectDir);
+    const failure = typeof program === 'string' ? await launch(server, program) : program;
     return failure ? { success: false, ...failure } : { success: true, running: true, projectDir };
   } catch (error) {
     console.error('Failed to start Rojo:', error);
@@ -93,23 +94,29 @@ function forget(server: RojoServer): void {
   if (rojoServer === server) rojoServer = undefined;
 }
 
-async function findObstacle(projectDir: string): Promise<StartFailure | undefined> {
+/** The path of a program that works, or why none can start. */
+async function prepareStart(projectDir: string): Promise<string | StartFailure> {
   // A process can't start in a missing folder, and the system then reports the program as missing.
   const isFolder = await stat(projectDir).then(
     (entry) => entry.isDirectory(),
     () => false,
   );
   if (!isFolder) return { error: 'Project directory not found', details: projectDir };
-  const { ok, stderr, failure } = await runCommand(ROJO, ['--version'], {
-    ...launchOptions(projectDir),
+  const options = launchOptions(projectDir);
+  // A project comes from anywhere, and a program that it brings is not the user's Rojo.
+  const program = findProgram(ROJO, options.env.PATH);
+  if (!program) return notInstalled(`${ROJO}: command not found`);
+  const { ok, stderr, failure } = await runCommand(program, ['--version'], {
+    ...options,
     timeoutMs: INSTALL_CHECK_TIMEOUT_MS,
   });
-  if (!ok) {
-    const details = withErrorLog(INSTALL_HINT, stderr.trim() || failure);
-    return { error: 'Rojo is not installed or not in PATH', details };
-  }
+  if (!ok) return notInstalled(stderr.trim() || failure);
   if (stoppedProcess) await endsWithin(stoppedProcess, PREVIOUS_END_LIMIT_MS);
-  return undefined;
+  return program;
+}
+
+function notInstalled(log: string): StartFailure {
+  return { error: 'Rojo is not installed or not in PATH', details: withErrorLog(INSTALL_HINT, log) };
 }
 
 /** In the project's folder, since toolchain managers run the version that the project names. */
@@ -121,13 +128,12 @@ function launchOptions(projectDir: string): { cwd: string; env: NodeJS.ProcessEn
 }
 
 /** Resolves once the server has started, or to the reason why it has not. */
-function launch(server: RojoServer): Promise<StartFailure | undefined> {
+function launch(server: RojoServer, program: string): Promise<StartFailure | undefined> {
   if (server.stopped) return Promise.resolve(STOPPED);
   console.log('Starting Rojo server in:', server.projectDir);
-  const child = spawn(ROJO, ['serve'], {
+  const child = spawn(program, ['serve'], {
     ...launchOptions(server.projectDir),
     stdio: ['ignore', 'pipe', 'pipe'],
-    shell: process.platform === 'win32',
     windowsHide: true,
   });
   server.process = child;

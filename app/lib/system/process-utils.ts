@@ -113,7 +113,7 @@ export async function waitForPortRelease(
 }
 
 /**
- * Asks a process that the host has started to end. On Windows that process is the command interpreter, so all below it
+ * Asks a process that the host has started to end. On Windows that may be the command interpreter, so all below it
  * ends too, by force. A failure means that it has ended already.
  */
 export async function endProcess(child: ChildProcess): Promise<void> {
@@ -125,6 +125,13 @@ export async function endProcess(child: ChildProcess): Promise<void> {
 export function endProcessNow(child: ChildProcess): void {
   if (process.platform !== 'win32') child.kill('SIGTERM');
   else spawnSync('taskkill', treeKillArgs(child), { stdio: 'ignore', windowsHide: true });
+}
+
+/** Ends a process by force, with all that it has started. Outside Windows it must lead a process group. */
+export function killProcessTree(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  if (process.platform === 'win32') endProcessNow(child);
+  else signal(-child.pid, 'SIGKILL');
 }
 
 function treeKillArgs(child: ChildProcess): string[] {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, mkdir, readlink, realpath, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { isMissingPath } from './errors.ts';
 import { moveFile } from './move-file.ts';
 
@@ -36,7 +36,8 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
 
   // A link stays a link: the file that it names is the one to replace.
   const target = await followLinks(path);
-  const temporary = `${target}.${randomUUID()}.tmp`;
+  // Not made from the file's own name, which may already be as long as a name can be.
+  const temporary = join(dirname(target), `.${randomUUID()}.tmp`);
   const wantedMode = mode ?? present?.mode;
   try {
     await writeFile(temporary, content, { flag: 'wx', flush: true, mode: wantedMode });

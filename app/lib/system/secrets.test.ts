@@ -3,13 +3,22 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { newFolder } from '../testing/new-folder.ts';
 import { createTestPlatform } from '../testing/test-platform.ts';
-import { deleteSecret, init, readSecrets, writeSecret } from './secrets.ts';
+import { deleteSecret, init, readHostSecret, readSecrets, writeHostSecret, writeSecret } from './secrets.ts';
 
 let userDataPath: string;
 
 /** A new run of the application on the same files. */
 function restart(safeStorage = createTestPlatform(userDataPath).safeStorage) {
   init({ userDataPath, safeStorage, ready: Promise.resolve() });
+}
+
+/** The account key in each file of the folder. */
+function allStored(): string[] {
+  const { decryptString } = createTestPlatform(userDataPath).safeStorage;
+  const texts = readdirSync(userDataPath).map((name) =>
+    decryptString(readFileSync(join(userDataPath, name))),
+  );
+  return texts.map((text) => JSON.parse(text).quorvex_api_key).sort();
 }
 
 beforeEach(() => {
@@ -51,9 +60,35 @@ test('a file that this login cannot decrypt is kept beside the new one', async (
   restart(stranger);
   expect(await readSecrets()).toEqual({ persistent: true, secrets: {} });
   await writeSecret('quorvex_api_key', 'new');
-  expect(readdirSync(userDataPath)).toHaveLength(2);
+  restart(stranger);
+  await writeSecret('quorvex_api_key', 'newer');
+  expect(allStored()).toEqual(['new', 'newer', 'old']);
   restart();
-  expect((await readSecrets()).secrets).toEqual({ quorvex_api_key: 'new' });
+  expect((await readSecrets()).secrets).toEqual({ quorvex_api_key: 'newer' });
+});
+
+test.each([[['old']], [[]]])(
+  'a keychain that opens only later in the run loses nothing of %j',
+  async (before) => {
+    for (const key of before) await writeSecret('quorvex_api_key', key);
+    const safeStorage = {
+      ...createTestPlatform(userDataPath).safeStorage,
+      isEncryptionAvailable: () => false,
+    };
+    restart(safeStorage);
+    await readSecrets();
+    safeStorage.isEncryptionAvailable = () => true;
+    expect(await writeSecret('quorvex_api_key', 'new')).toEqual({ success: true });
+    expect(allStored()).toEqual(['new', ...before]);
+  },
+);
+
+test("the page can't see, change or delete a secret of the host", async () => {
+  await writeHostSecret('host:key', 'mine');
+  const attempts = [writeSecret('host:key', 'theirs'), deleteSecret('host:key'), deleteSecret(['host:key'])];
+  for (const attempt of attempts) expect(await attempt).toMatchObject({ success: false });
+  expect((await readSecrets()).secrets).toEqual({});
+  expect(await readHostSecret('host:key')).toBe('mine');
 });
 
 test('a request that comes before the platform is ready finds what is stored', async () => {

@@ -2,6 +2,7 @@
  * The user's secrets: one file, encrypted whole by the system's protected storage and readable by its owner only.
  * A machine without such storage keeps them in memory for the run, and the page tells the user so.
  */
+import { randomUUID } from 'node:crypto';
 import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HostSafeStorage } from '../../platform/host-platform.ts';
@@ -12,15 +13,16 @@ import { parsePrivateJson } from './private-json.ts';
 import { replaceFile } from './replace-file.ts';
 
 const OWNER_ONLY = 0o600;
-/** Secrets with names that begin so are the host's own: the page doesn't get to see them. */
+/** Secrets with names that begin so are the host's own: the page neither sees nor changes them. */
 const HOST_PREFIX = 'host:';
+type HostName = `${typeof HOST_PREFIX}${string}`;
 
 let safeStorage: HostSafeStorage;
 let secretsPath = '';
 let storageReady: Promise<void>;
 /** Read once, at the first request. */
 let loading: Promise<Map<string, string>> | null = null;
-/** The file exists but could not be read or decrypted in this run. */
+/** Whatever file there is could not be read or decrypted in this run. */
 let leftUnopened = false;
 
 /** Before the platform is `ready`, its storage claims to be missing; whoever asks earlier waits. */
@@ -44,7 +46,9 @@ function parseSecrets(text: string): Map<string, string> {
 
 async function load(): Promise<Map<string, string>> {
   await storageReady;
-  if (!safeStorage.isEncryptionAvailable()) return new Map();
+  // A locked keychain may open later in the run, and the first save then meets a file that nobody has read.
+  leftUnopened = !safeStorage.isEncryptionAvailable();
+  if (leftUnopened) return new Map();
   try {
     return parseSecrets(safeStorage.decryptString(await readFile(secretsPath)));
   } catch (error) {
@@ -55,10 +59,18 @@ async function load(): Promise<Map<string, string>> {
   }
 }
 
+/** Another login or a restored backup: what the old key may still open is not destroyed, nor is an earlier such file. */
+async function setAside(): Promise<void> {
+  try {
+    await rename(secretsPath, `${secretsPath}.unopened-${randomUUID()}`);
+  } catch (error) {
+    if (!isMissingPath(error)) throw error;
+  }
+}
+
 async function save(secrets: Map<string, string>): Promise<void> {
   const encrypted = safeStorage.encryptString(JSON.stringify(Object.fromEntries(secrets)));
-  // Another login or a restored backup: what the old key may still open is not destroyed.
-  if (leftUnopened) await rename(secretsPath, `${secretsPath}.unopened`);
+  if (leftUnopened) await setAside();
   leftUnopened = false;
   await replaceFile(secretsPath, encrypted, OWNER_ONLY);
 }
@@ -74,7 +86,7 @@ export async function readSecrets(): Promise<SecretsSnapshot> {
   return { persistent: safeStorage.isEncryptionAvailable(), secrets: Object.fromEntries(forPage) };
 }
 
-export async function readHostSecret(name: `${typeof HOST_PREFIX}${string}`): Promise<string | undefined> {
+export async function readHostSecret(name: HostName): Promise<string | undefined> {
   return (await inOrder(secretsPath, loadOnce)).get(name);
 }
 
@@ -94,13 +106,21 @@ function change(apply: (secrets: Map<string, string>) => void): Promise<Result> 
   });
 }
 
-export async function writeSecret(name: unknown, value: unknown): Promise<Result> {
-  if (typeof name !== 'string' || typeof value !== 'string') {
-    return { success: false, error: 'A secret needs a name and a text' };
-  }
+export function writeHostSecret(name: HostName, value: string): Promise<Result> {
   return change((secrets) => secrets.set(name, value));
 }
 
-export async function deleteSecret(name: unknown): Promise<Result> {
-  return change((secrets) => secrets.delete(String(name)));
+async function changeForPage(name: unknown, value: string | null): Promise<Result> {
+  if (typeof name !== 'string') return { success: false, error: 'A secret needs a name' };
+  if (name.startsWith(HOST_PREFIX)) return { success: false, error: 'This secret belongs to the host' };
+  return change((secrets) => (value === null ? secrets.delete(name) : secrets.set(name, value)));
+}
+
+export async function writeSecret(name: unknown, value: unknown): Promise<Result> {
+  if (typeof value !== 'string') return { success: false, error: 'A secret needs a text' };
+  return changeForPage(name, value);
+}
+
+export function deleteSecret(name: unknown): Promise<Result> {
+  return changeForPage(name, null);
 }

@@ -1,7 +1,8 @@
 /** A desktop platform for tests: real folders, but windows that only remember what was done to them. */
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
-import { mayEnd } from '../../platform/chromium/end-event.ts';
+import { mayEnd, mayQuit } from '../../platform/chromium/end-event.ts';
+import { LoadError } from '../../platform/chromium/load-errors.ts';
 import type {
   HostIpcEvent,
   HostMessageBoxOptions,
@@ -14,8 +15,8 @@ import type {
 
 type WindowOpenHandler = Parameters<HostWebContents['setWindowOpenHandler']>[0];
 
-/** How the page's address answers: a status, not at all, or nobody is there. */
-export type PageAnswer = number | 'silent' | 'unreachable';
+/** How the page's address answers: a status, not at all, nobody is there, or with another address. */
+export type PageAnswer = number | 'silent' | 'unreachable' | { redirect: string };
 
 export class TestWebContents extends EventEmitter implements HostWebContents {
   mainFrame = { url: 'about:blank' };
@@ -25,10 +26,27 @@ export class TestWebContents extends EventEmitter implements HostWebContents {
   session: HostSession = {
     clearCache: () => Promise.resolve(),
     clearStorageData: () => Promise.resolve(),
-    setPermissionRequestHandler() {},
+    setPermissionRequestHandler: (handler) => {
+      this.requestPermission = handler;
+    },
+    setPermissionCheckHandler: (handler) => {
+      this.checkPermission = handler;
+    },
   };
+  requestPermission: Parameters<HostSession['setPermissionRequestHandler']>[0] = (_from, _name, answer) =>
+    answer(true);
+  checkPermission: Parameters<HostSession['setPermissionCheckHandler']>[0] = () => true;
+  destroyed = false;
+
+  /** False when the host has cancelled the navigation. */
+  redirect(url: string, isMainFrame = true): boolean {
+    const event = Object.assign(new Event('will-redirect', { cancelable: true }), { url, isMainFrame });
+    this.emit('will-redirect', event);
+    return !event.defaultPrevented;
+  }
 
   send(channel: string, payload: unknown): void {
+    if (this.destroyed) throw new Error('Object has been destroyed');
     this.sent.push([channel, payload]);
   }
   getURL(): string {
@@ -41,7 +59,7 @@ export class TestWebContents extends EventEmitter implements HostWebContents {
     return false;
   }
   isDestroyed(): boolean {
-    return false;
+    return this.destroyed;
   }
   setWindowOpenHandler(handler: WindowOpenHandler): void {
     this.openWindow = handler;
@@ -70,10 +88,12 @@ export class TestWindow extends EventEmitter implements HostWindow {
     await Promise.resolve();
     if (answer === 'unreachable') {
       this.webContents.emit('did-fail-load', {}, -102, 'ERR_CONNECTION_REFUSED', url, true);
-      throw Object.assign(new Error(`ERR_CONNECTION_REFUSED (-102) loading '${url}'`), { errno: -102 });
+      throw new LoadError('ERR_CONNECTION_REFUSED', url);
     }
-    this.webContents.mainFrame = { url };
-    this.webContents.emit('did-navigate', {}, url, answer);
+    const [shown, status] = typeof answer === 'number' ? [url, answer] : [answer.redirect, 200];
+    if (shown !== url && !this.webContents.redirect(shown)) throw new LoadError('ERR_ABORTED', url);
+    this.webContents.mainFrame = { url: shown };
+    this.webContents.emit('did-navigate', {}, shown, status);
     this.webContents.emit('did-finish-load');
   }
   loadFile(path: string): Promise<void> {
@@ -87,7 +107,9 @@ export class TestWindow extends EventEmitter implements HostWindow {
     this.calls.push('focus');
   }
   close(): void {
+    if (!mayEnd(this, 'close')) return;
     this.#closed = true;
+    this.webContents.destroyed = true;
     this.emit('closed');
   }
   minimize(): void {
@@ -132,7 +154,10 @@ class TestApp extends EventEmitter {
   commandLine = { appendSwitch() {} };
   readonly #paths: Record<string, string>;
 
-  constructor(readonly folder: string) {
+  constructor(
+    readonly folder: string,
+    readonly windows: () => TestWindow[],
+  ) {
     super();
     this.#paths = { appData: join(folder, 'app-data'), userData: folder, crashDumps: folder };
   }
@@ -154,7 +179,8 @@ class TestApp extends EventEmitter {
     return Promise.resolve();
   }
   quit(): void {
-    if (mayEnd(this, 'before-quit')) this.emit('will-quit');
+    const open = this.windows().filter((window) => !window.isDestroyed());
+    if (mayQuit(this, open)) this.emit('will-quit');
   }
   getGPUFeatureStatus(): object {
     return {};
@@ -172,7 +198,7 @@ export function createTestPlatform(folder: string): TestPlatform {
     pressedButton: 0,
     pickedFolder: null,
     answerFor: () => 200,
-    app: new TestApp(folder),
+    app: new TestApp(folder, () => platform.windows),
     BrowserWindow: class extends TestWindow {
       constructor(options: HostWindowOptions) {
         super(options, (url) => platform.answerFor(url));

@@ -75,7 +75,8 @@ test('the window buttons act on the window while there is one', async () => {
   await platform.request('window-maximize');
   expect(window.isMaximized()).toBe(false);
   await platform.request('window-close');
-  expect(window.isDestroyed()).toBe(true);
+  await platform.request('confirm-save-before-exit');
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
 });
 
 test('a changed transparency setting is stored, announced and answered', async () => {

@@ -150,6 +150,51 @@ test('links lead to the browser, and nothing else takes the window away from the
   expect(JSON.stringify(child)).not.toContain('preload.cjs');
 });
 
+test("a server's redirect is held to the same list", async () => {
+  const { webContents } = await open({ isPackaged: true });
+  expect(webContents.redirect('https://quorvex.example/login')).toBe(true);
+  expect(webContents.redirect('https://frame.example/', false)).toBe(true);
+  expect(webContents.redirect('https://evil.example/')).toBe(false);
+  expect(platform.shown).toEqual(['browser: https://evil.example/']);
+});
+
+test('an app origin that leads elsewhere gives way to the shipped page, and no browser opens', async () => {
+  const window = await open({ isPackaged: true, appPage: { redirect: 'https://hotel.example/login' } });
+  expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE]);
+  expect(platform.shown).toEqual([]);
+});
+
+test.each([
+  // permission, who asks, from the main frame, granted
+  ['notifications', APP_PAGE, true, true],
+  ['loopback-network', APP_PAGE, true, true],
+  ['media', APP_PAGE, true, false],
+  ['openExternal', APP_PAGE, true, false],
+  ['notifications', APP_PAGE, false, false],
+  ['loopback-network', 'https://evil.example/', true, false],
+])('%s for %s, main frame %s: %s', async (permission, requestingUrl, isMainFrame, granted) => {
+  const { webContents } = await open({ isPackaged: true });
+  const details = { requestingUrl, isMainFrame };
+  const answers: boolean[] = [];
+  for (const asking of [webContents, { another: 'window' }]) {
+    webContents.requestPermission(asking, permission, (answer) => answers.push(answer), details);
+    answers.push(webContents.checkPermission(asking, permission, requestingUrl, details));
+  }
+  expect(answers).toEqual([granted, granted, false, false]);
+});
+
+test.each([
+  // how the app origin answers, the origin that is checked, granted
+  [200, APP_PAGE, true],
+  [200, 'https://evil.example/', false],
+  [200, 'file:///', false],
+  ['unreachable', 'file:///', true],
+] as const)('a check that names no frame goes by the origin: %s, %s', async (appPage, origin, granted) => {
+  const { webContents } = await open({ isPackaged: true, appPage });
+  await vi.advanceTimersByTimeAsync(500);
+  expect(webContents.checkPermission(null, 'notifications', origin, { isMainFrame: false })).toBe(granted);
+});
+
 test('only our own page in the main frame may call the host', async () => {
   const { webContents } = await open({ isPackaged: true });
   const { mainFrame } = webContents;

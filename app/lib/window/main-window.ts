@@ -17,7 +17,8 @@ import * as updates from '../updates.ts';
 import { logGpuStatus } from './gpu-status.ts';
 import { isWebAddress, openExternal } from './open-external.ts';
 import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addresses.ts';
-import { holdUntilSaved } from './page-save.ts';
+import { askPageToSave, holdUntilSaved } from './page-save.ts';
+import { guardPermissions } from './permissions.ts';
 import { appendRendererLog, readConsoleMessage } from './renderer-log.ts';
 import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window-effects.ts';
 
@@ -30,6 +31,13 @@ const ERR_ABORTED = -3;
 const PLATFORM_ID: PlatformId =
   process.platform === 'win32' || process.platform === 'darwin' ? process.platform : 'linux';
 
+interface AwaitedPage {
+  reject(reason: Error): void;
+  silence: NodeJS.Timeout;
+  /** Why the host has cancelled the load, which the framework reports like one that a newer load replaced. */
+  refusal?: Error;
+}
+
 let platform: HostPlatform;
 let launch: Launch;
 let appFolder = '';
@@ -38,7 +46,7 @@ let places: PagePlaces;
 let mainWindow: HostWindow | null = null;
 let recoveryPending = false;
 /** The running load of the remote page, until its document has arrived. */
-let awaitedPage: { reject(reason: Error): void; silence: NodeJS.Timeout } | null = null;
+let awaitedPage: AwaitedPage | null = null;
 
 export function init(options: { platform: HostPlatform; launch: Launch }): void {
   ({ platform, launch } = options);
@@ -129,6 +137,7 @@ export function createMainWindow(): void {
   });
   window.on('focus', () => sendToPage('window-focus', undefined));
   window.on('close', (event) => holdUntilSaved(window, event, () => window.isDestroyed() || window.close()));
+  window.on('query-session-end', () => askPageToSave(window));
   window.on('closed', () => {
     if (mainWindow === window) mainWindow = null;
   });
@@ -149,8 +158,7 @@ export function createMainWindow(): void {
     console.error('[RENDERER-CONSOLE]', JSON.stringify(message));
     appendRendererLog(message);
   });
-  // The page reaches the helper on this machine, which browsers ask about on pages from elsewhere.
-  contents.session.setPermissionRequestHandler((asking, _permission, answer) => answer(asking === contents));
+  guardPermissions(contents, places);
   guardNavigation(contents);
   recoverFromFailures(contents);
 
@@ -193,11 +201,24 @@ function guardNavigation(contents: HostWebContents): void {
       console.error('[WINDOW] Failed to open a link in the browser:', errorMessage(error));
     });
   };
-  contents.on('will-navigate', (event, address) => {
-    if (isAllowedNavigation(address, places)) return;
+  const isBlocked = (event: { preventDefault(): void }, address: string) => {
+    if (isAllowedNavigation(address, places)) return false;
     event.preventDefault();
     console.error('[WINDOW] Blocked unexpected main-frame navigation:', address);
-    if (isWebAddress(address)) openInBrowser(address);
+    return true;
+  };
+  contents.on('will-navigate', (event, address) => {
+    if (isBlocked(event, address) && isWebAddress(address)) openInBrowser(address);
+  });
+  contents.on('will-redirect', (event) => {
+    const { url, isMainFrame } = event;
+    if (!isMainFrame || !isBlocked(event, url)) return;
+    // Nobody has clicked a link when the app origin leads elsewhere, as to the login of a hotel's network.
+    if (awaitedPage && contents === getMainWindow()?.webContents) {
+      awaitedPage.refusal = new Error(`The app origin leads to ${url}`);
+    } else if (isWebAddress(url)) {
+      openInBrowser(url);
+    }
   });
   contents.setWindowOpenHandler(({ url }) => {
     if (isWebAddress(url)) {
@@ -231,10 +252,12 @@ function recoverFromFailures(contents: HostWebContents): void {
   });
   // To the framework the error page of a server or proxy is a page like any other.
   contents.on('did-navigate', (_event, address, status) => {
-    clearTimeout(awaitedPage?.silence);
+    const arrived = awaitedPage;
+    awaitedPage = null;
+    clearTimeout(arrived?.silence);
     if (status < 400) return;
     failed(status, `HTTP ${status}`, address);
-    awaitedPage?.reject(new Error(`HTTP ${status}`));
+    arrived?.reject(new Error(`HTTP ${status}`));
   });
 }
 
@@ -246,9 +269,15 @@ function loadRemotePage(window: HostWindow): Promise<void> {
   return new Promise((resolve, reject) => {
     const giveUp = () => reject(new Error('The app origin does not answer'));
     const silence = setTimeout(giveUp, ANSWER_LIMIT_MS);
-    awaitedPage = { reject, silence };
+    const page: AwaitedPage = { reject, silence };
+    awaitedPage = page;
     const loading = window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`);
-    void loading.then(resolve, reject).finally(() => clearTimeout(silence));
+    void loading
+      .then(resolve, (error) => reject(page.refusal ?? error))
+      .finally(() => {
+        clearTimeout(silence);
+        if (awaitedPage === page) awaitedPage = null;
+      });
   });
 }
 

@@ -35,3 +35,10 @@ export function mayUseBridge(address: string, places: PagePlaces): boolean {
   if (url.protocol === 'file:') return places.isDevLaunch || isShippedPage(url, places.shippedPage);
   return url.origin === places.appUrl || url.origin === places.siteUrl;
 }
+
+/** All local files count as one origin, as they do for the framework. */
+export function isSameOrigin(first: string, second: string): boolean {
+  if (!URL.canParse(first) || !URL.canParse(second)) return false;
+  const [one, other] = [new URL(first), new URL(second)];
+  return one.protocol === other.protocol && one.host === other.host;
+}

@@ -54,3 +54,7 @@ test('what is no file fails without harm', async () => {
   expect(await isDirectory(join(folder, 'missing'))).toBe(false);
   expect(readdirSync(folder)).toEqual([]);
 });
+
+test('a name as long as the system allows can be written', async () => {
+  expect(await writeFile(join(newFolder(), 'n'.repeat(255)), 'text')).toEqual({ success: true });
+});

@@ -14,12 +14,16 @@ export function confirmSaveBeforeExit(): void {
   endWait();
 }
 
+export function askPageToSave(window: HostWindow): void {
+  window.webContents.send('save-before-exit' satisfies keyof BridgeEvents);
+}
+
 async function letPageSave(window: HostWindow): Promise<void> {
   const answer = new Promise<void>((resolve) => {
     endWait = resolve;
     window.on('closed', resolve);
   });
-  window.webContents.send('save-before-exit' satisfies keyof BridgeEvents);
+  askPageToSave(window);
   await atMost(answer, SAVE_LIMIT_MS);
   saves.set(window, 'over');
 }
@@ -30,7 +34,8 @@ export function holdUntilSaved(
   event: HostEndEvent,
   endAgain: () => void,
 ): boolean {
-  if (!window) return false;
+  // A page that closes itself is gone before its window, and the framework throws at whoever speaks to it.
+  if (!window || window.webContents.isDestroyed()) return false;
   const save = saves.get(window) ?? letPageSave(window);
   if (save === 'over') return false;
   saves.set(window, save);

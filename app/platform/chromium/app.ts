@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { HostApp } from '../host-platform.ts';
 import { Browser } from './browser.ts';
-import { mayEnd } from './end-event.ts';
+import { mayQuit } from './end-event.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
 export interface AppOptions {
@@ -41,7 +41,7 @@ export class ChromiumApp extends EventEmitter implements HostApp {
   #running: Browser | null = null;
   #gpuStatus: object = {};
   #quitting = false;
-  #openWindows = 0;
+  readonly #openWindows = new Set<EventEmitter>();
 
   constructor(options: AppOptions) {
     super();
@@ -115,15 +115,15 @@ export class ChromiumApp extends EventEmitter implements HostApp {
   }
 
   countWindow(window: EventEmitter): void {
-    this.#openWindows++;
+    this.#openWindows.add(window);
     window.on('closed', () => {
-      this.#openWindows--;
-      if (this.#openWindows === 0 && !this.#quitting) this.emit('window-all-closed');
+      this.#openWindows.delete(window);
+      if (this.#openWindows.size === 0 && !this.#quitting) this.emit('window-all-closed');
     });
   }
 
   quit(): void {
-    if (this.#quitting || !mayEnd(this, 'before-quit')) return;
+    if (this.#quitting || !mayQuit(this, this.#openWindows)) return;
     this.#quitting = true;
     void this.#end();
   }

@@ -34,8 +34,11 @@ const SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  // The page talks to the helper on this machine, about which the browser would ask.
-  '--disable-features=LocalNetworkAccessChecks,IntensiveWakeUpThrottling,Translate,MediaRouter,OptimizationHints',
+  // As the framework starts: files share one origin, which the helper then sees.
+  '--allow-file-access-from-files',
+  // The page talks to the helper on this machine, about which the browser would ask. The framework keeps no page alive
+  // for the way back.
+  '--disable-features=LocalNetworkAccessChecks,BackForwardCache,IntensiveWakeUpThrottling,Translate,MediaRouter,OptimizationHints',
 ];
 
 const IS_ROOT = process.getuid?.() === 0;

@@ -12,13 +12,16 @@ import { composePageScript, createShimNames } from './page-script.ts';
 import { describeUserAgent } from './user-agent.ts';
 
 type WindowOpenHandler = Parameters<HostWebContents['setWindowOpenHandler']>[0];
-type PermissionHandler = Parameters<HostSession['setPermissionRequestHandler']>[0];
+type PermissionRequestHandler = Parameters<HostSession['setPermissionRequestHandler']>[0];
+type PermissionCheckHandler = Parameters<HostSession['setPermissionCheckHandler']>[0];
 
-/** What a page may need to ask the user for, in the words of framework and browser. */
-const PERMISSIONS = {
-  notifications: 'notifications',
+/** What a page may ask for, in the words of browser and framework. */
+const REQUESTED_PERMISSIONS = {
   'clipboard-read': 'clipboard-read',
-  'clipboard-sanitized-write': 'clipboard-write',
+  'clipboard-write': 'clipboard-sanitized-write',
+  geolocation: 'geolocation',
+  camera: 'media',
+  microphone: 'media',
 } as const;
 
 const LOG_LEVELS: readonly PageLogLine['level'][] = ['debug', 'info', 'warning', 'error'];
@@ -48,14 +51,18 @@ export class Contents extends EventEmitter implements HostWebContents {
     clearCache: () => this.#whenOpen(({ session }) => session.send('Network.clearBrowserCache')),
     clearStorageData: () => this.#whenOpen(({ session }) => this.#clearCacheStorage(session)),
     setPermissionRequestHandler: (handler) => {
-      this.#permissionHandler = handler;
+      this.#requestPermission = handler;
+    },
+    setPermissionCheckHandler: (handler) => {
+      this.#checkPermission = handler;
     },
   };
   readonly #surroundings: ContentsSurroundings;
   readonly #options: HostWindowOptions;
   readonly #names = createShimNames();
   #openHandler: WindowOpenHandler = () => ({ action: 'allow' });
-  #permissionHandler: PermissionHandler = null;
+  #requestPermission: PermissionRequestHandler | null = null;
+  #checkPermission: PermissionCheckHandler | null = null;
 
   #opening: Promise<OpenedWindow> | null = null;
   /** Asked for before there was a window that could do it. */
@@ -300,21 +307,22 @@ export class Contents extends EventEmitter implements HostWebContents {
 
   /** Asked for each document before it is fetched and again when its answer arrives. */
   #mayLoad(paused: Protocol.Fetch.RequestPausedEvent): boolean {
-    const { request, responseStatusCode, responseErrorReason } = paused;
+    const { request, redirectedRequestId, responseStatusCode, responseErrorReason } = paused;
     if (responseStatusCode === undefined && responseErrorReason === undefined) {
-      return this.#load !== null || this.#mayNavigate(request.url);
+      if (redirectedRequestId) return this.#mayNavigate('will-redirect', request.url);
+      return this.#load !== null || this.#mayNavigate('will-navigate', request.url);
     }
     if (responseErrorReason) this.#failure = errorName(responseErrorReason);
     if (request.url.startsWith('http')) this.#status = responseStatusCode ?? NO_HTTP_STATUS;
     return true;
   }
 
-  #mayNavigate(url: string): boolean {
+  #mayNavigate(event: 'will-navigate' | 'will-redirect', url: string): boolean {
     let prevented = false;
     const preventDefault = () => {
       prevented = true;
     };
-    this.emit('will-navigate', { preventDefault }, url);
+    this.emit(event, { preventDefault, url, isMainFrame: true }, url);
     return !prevented;
   }
 
@@ -338,14 +346,18 @@ export class Contents extends EventEmitter implements HostWebContents {
   async #grantPermissions(url: string): Promise<void> {
     const { session } = await this.#surroundings.browser;
     const origin = url.startsWith('file:') ? 'file:///' : new URL(url).origin;
-    for (const [permission, name] of Object.entries(PERMISSIONS)) {
-      const decide = (granted: boolean) => {
-        const setting = granted ? 'granted' : 'denied';
-        const set = session.send('Browser.setPermission', { permission: { name }, setting, origin });
-        set.catch(() => {}); // An older browser may not know one of them, and then asks the user.
-      };
-      this.#permissionHandler?.(this, permission, decide, { requestingUrl: url, isMainFrame: true });
+    const decide = (name: string, granted: boolean) => {
+      const setting = granted ? 'granted' : 'denied';
+      const set = session.send('Browser.setPermission', { permission: { name }, setting, origin });
+      set.catch(() => {}); // An older browser may not know one of them, and then asks the user.
+    };
+    const details = { requestingUrl: url, isMainFrame: true };
+    for (const [name, permission] of Object.entries(REQUESTED_PERMISSIONS)) {
+      this.#requestPermission?.(this, permission, (granted) => decide(name, granted), details);
     }
+    // The framework checks this one by the origin alone.
+    const mayNotify = this.#checkPermission?.(null, 'notifications', origin, { isMainFrame: false });
+    if (mayNotify !== undefined) decide('notifications', mayNotify);
   }
 
   #log(line: PageLogLine): void {

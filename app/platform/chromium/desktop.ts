@@ -1,25 +1,12 @@
 /** The few programs of a desktop that the host asks for help: its dialogs, its browser and its file manager. */
 import { spawn } from 'node:child_process';
-import { accessSync, appendFileSync, constants } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
+import { appendFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { HostShell } from '../host-platform.ts';
 
 /** An opener that still runs after this time has accepted the request: some stay as long as the browser does. */
 const ACCEPTED_AFTER_MS = 3000;
-
-export function findProgram(name: string): string | null {
-  const candidates = (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, name));
-  const isExecutable = (path: string) => {
-    try {
-      accessSync(path, constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  };
-  return candidates.find(isExecutable) ?? null;
-}
 
 export interface ProgramEnd {
   code: number;

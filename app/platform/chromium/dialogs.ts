@@ -1,8 +1,9 @@
 /** Message boxes and the folder picker, by whatever the machine has: its desktop's dialogs, the window, the terminal. */
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline/promises';
+import { findProgram } from '../../lib/system/find-program.ts';
 import type { HostDialog, HostMessageBoxOptions } from '../host-platform.ts';
-import { findProgram, runProgram } from './desktop.ts';
+import { runProgram } from './desktop.ts';
 import { ChromiumWindow } from './window.ts';
 
 export interface DialogOptions {

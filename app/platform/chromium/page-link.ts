@@ -1,4 +1,5 @@
 /** The host's line to the documents in a window: who asks what, what they are answered and which events they get. */
+import { isSameOrigin } from '../../lib/window/page-addresses.ts';
 import type { HostFrame, HostIpcEvent } from '../host-platform.ts';
 import type { Session } from './devtools.ts';
 import type { HostMessage, PageMessage, ShimNames } from './page/messages.ts';
@@ -18,12 +19,37 @@ export interface PageLinkOptions {
   onWindowEvent(event: 'focus' | 'window-changed'): void;
 }
 
+/** Where the scripts of one document run. */
+interface ScriptContext {
+  /** Its plain id is given again in the next page's process. */
+  uniqueId: string;
+  origin: string;
+  frame: Frame;
+}
+
+/** Any page can bend what the shim sends, since the two share their globals. */
+function readPageMessage(payload: string): PageMessage | null {
+  let fields: Record<string, unknown>;
+  try {
+    fields = Object(JSON.parse(payload));
+  } catch {
+    return null;
+  }
+  const { kind, id, channel, args, url } = fields;
+  if (kind === 'focus' || kind === 'window-changed') return { kind };
+  if (kind === 'open') return typeof url === 'string' ? { kind, url } : null;
+  if (typeof id !== 'number') return null;
+  if (kind === 'paths') return { kind, id };
+  const isRequest = kind === 'invoke' && typeof channel === 'string' && Array.isArray(args);
+  return isRequest ? { kind, id, channel, args } : null;
+}
+
 export class PageLink {
   readonly #options: PageLinkOptions;
   readonly #session: Session;
   readonly #frames = new Map<string, Frame>();
   /** The script contexts of the documents that are still there. */
-  readonly #contexts = new Map<number, Frame>();
+  readonly #contexts = new Map<number, ScriptContext>();
   #mainContext: number | null = null;
 
   constructor(options: PageLinkOptions) {
@@ -46,7 +72,8 @@ export class PageLink {
 
   /** An event for a page that isn't there is dropped. */
   send(channel: string, args: unknown[]): void {
-    if (this.#mainContext !== null) this.#tell(this.#mainContext, { kind: 'event', channel, args });
+    const context = this.#mainContext === null ? undefined : this.#contexts.get(this.#mainContext);
+    if (context) this.#tell(context, { kind: 'event', channel, args });
   }
 
   /** All documents are gone. */
@@ -60,7 +87,8 @@ export class PageLink {
     this.#session.on('Runtime.executionContextCreated', ({ context }) => {
       const { isDefault, frameId }: { isDefault?: boolean; frameId?: string } = Object(context.auxData);
       if (!isDefault || !frameId) return;
-      this.#contexts.set(context.id, this.frame(frameId));
+      const { uniqueId, origin } = context;
+      this.#contexts.set(context.id, { uniqueId, origin, frame: this.frame(frameId) });
       if (frameId === mainFrameId) this.#mainContext = context.id;
     });
     this.#session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
@@ -69,20 +97,23 @@ export class PageLink {
     });
     this.#session.on('Runtime.executionContextsCleared', () => this.clear());
     this.#session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === names.toHost) this.#onMessage(JSON.parse(payload), executionContextId);
+      const context = this.#contexts.get(executionContextId);
+      const message = name === names.toHost && readPageMessage(payload);
+      if (context && message) this.#onMessage(message, context);
     });
   }
 
-  #onMessage(message: PageMessage, contextId: number): void {
+  #onMessage(message: PageMessage, context: ScriptContext): void {
     const { invoke, onOpen, onWindowEvent } = this.#options;
     switch (message.kind) {
-      case 'invoke':
-        void this.#answer(contextId, message.id, () =>
-          invoke(message.channel, this.#contexts.get(contextId) ?? null, message.args),
-        );
+      case 'invoke': {
+        // A frame shows one document after another, and its address may be that of another than the one that asks.
+        const sender = isSameOrigin(context.origin, context.frame.url) ? context.frame : null;
+        void this.#answer(context, message.id, () => invoke(message.channel, sender, message.args));
         break;
+      }
       case 'paths':
-        void this.#answer(contextId, message.id, () => this.#readFilePaths(contextId));
+        void this.#answer(context, message.id, () => this.#readFilePaths(context));
         break;
       case 'open':
         onOpen(message.url);
@@ -92,18 +123,18 @@ export class PageLink {
     }
   }
 
-  async #answer(contextId: number, id: number, job: () => Promise<unknown>): Promise<void> {
+  async #answer(context: ScriptContext, id: number, job: () => Promise<unknown>): Promise<void> {
     try {
-      this.#tell(contextId, { kind: 'answer', id, value: await job() });
+      this.#tell(context, { kind: 'answer', id, value: await job() });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
-      this.#tell(contextId, { kind: 'failure', id, message });
+      this.#tell(context, { kind: 'failure', id, message });
     }
   }
 
-  #tell(executionContextId: number, message: HostMessage): void {
+  #tell({ uniqueId }: ScriptContext, message: HostMessage): void {
     const told = this.#session.send('Runtime.callFunctionOn', {
-      executionContextId,
+      uniqueContextId: uniqueId,
       functionDeclaration: '(name, message) => globalThis[name](message)',
       arguments: [{ value: this.#options.names.fromHost }, { value: message }],
     });
@@ -111,9 +142,12 @@ export class PageLink {
   }
 
   /** The page has laid the files that it means under a name that only shim and host know. */
-  async #readFilePaths(contextId: number): Promise<string[]> {
+  async #readFilePaths({ uniqueId }: ScriptContext): Promise<string[]> {
     const expression = `globalThis[${JSON.stringify(this.#options.names.files)}]`;
-    const { result: list } = await this.#session.send('Runtime.evaluate', { expression, contextId });
+    const { result: list } = await this.#session.send('Runtime.evaluate', {
+      expression,
+      uniqueContextId: uniqueId,
+    });
     const { result: properties } = await this.#session.send('Runtime.getProperties', {
       objectId: list.objectId ?? '',
       ownProperties: true,
