@@ -18,9 +18,10 @@ import type { CustomServer } from './presets.ts';
 import {
   addRows,
   installRow,
+  noteRow,
   pickerRows,
-  problemRow,
   type RowActions,
+  refusalRow,
   serverRow,
   textRow,
   vaultRows,
@@ -91,7 +92,7 @@ export class McpServersSettingsPanel implements RowActions {
   }
 
   private refusalRows(card: Card): Row[] {
-    return this.refusal?.card === card ? [problemRow('error', this.refusal.text)] : [];
+    return this.refusal?.card === card ? [refusalRow(this.refusal.text)] : [];
   }
 
   private obsidianRows(): Row[] {
@@ -113,7 +114,7 @@ export class McpServersSettingsPanel implements RowActions {
       ),
     ];
     if (editing) return edited ? rows : [...rows, editing.element];
-    const warning = this.hooks.secrets.persistent ? [] : [problemRow('warn', NO_PROTECTED_STORAGE)];
+    const warning = this.hooks.secrets.persistent ? [] : [noteRow(NO_PROTECTED_STORAGE)];
     return [...warning, ...rows, ...addRows(servers, this)];
   }
 

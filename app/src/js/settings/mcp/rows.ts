@@ -72,8 +72,12 @@ export function textRow(title: string, text: string): Row {
   return fixed(title, () => row(rowText(title, rowLine(text))));
 }
 
-export function problemRow(kind: 'warn' | 'error', text: string): Row {
-  return fixed(text, () => noticeRow(noticeBlock({ kind, text })));
+export function noteRow(text: string): Row {
+  return fixed(text, () => row(el('span', { class: 'settings-row-note' }, text)));
+}
+
+export function refusalRow(text: string): Row {
+  return fixed(text, () => noticeRow(noticeBlock({ kind: 'error', text })));
 }
 
 // ---- Obsidian
