@@ -59,6 +59,8 @@ export class Connection {
   /** By the id of the shell request. */
   readonly #runs = new Map<string, ShellRun>();
   #runCount = 0;
+  /** Chats whose plan is approved. Their agent counts as at work until a stop or the next prompt. */
+  readonly #approvedPlans = new Set<string>();
 
   constructor(socket: WebSocket, context: ConnectionContext) {
     this.#socket = socket;
@@ -111,11 +113,9 @@ export class Connection {
         void this.#answerFileRequest(frame);
         break;
       case 'ask_user_answer':
-      case 'plan_mode_response': {
-        const error = 'no pending plan mode tool call to respond';
-        this.send({ type: 'error', session_id: chatId, error });
+      case 'plan_mode_response':
+        this.#takePlanDecision(chatId, frame);
         break;
-      }
       default:
         this.#hearAnnouncement(frame);
     }
@@ -129,6 +129,19 @@ export class Connection {
     else this.#context.onProblem(`Unknown frame type "${type.slice(0, 60)}".`);
   }
 
+  /** A decision carries no stamp, so nothing that answers it has one. */
+  #takePlanDecision(chatId: string, frame: Fields): void {
+    if (!this.#context.switches().acceptPlanDecisions) {
+      this.send({ type: 'error', session_id: chatId, error: 'no pending plan mode tool call to respond' });
+    } else if ('feedback' in frame) this.#approvedPlans.add(chatId);
+    else {
+      const answers = isRecord(frame.answers) ? Object.values(frame.answers).join('; ') : '';
+      const text = answers ? `Noted: ${answers}.` : 'Understood.';
+      this.send({ type: 'agent_text', session_id: chatId, content: { text } });
+      this.send({ type: 'done', session_id: chatId });
+    }
+  }
+
   // ---- turns
 
   #startTurn(frame: Fields): void {
@@ -137,6 +150,7 @@ export class Connection {
       this.#context.onProblem('A turn names no chat.');
       return;
     }
+    this.#approvedPlans.delete(request.chatId);
     // A chat has one turn at a time; the page has given up one that still runs here.
     this.#finish(this.#turns.get(request.chatId), { type: 'stopped' });
     void this.#runTurn(request);
@@ -205,10 +219,12 @@ export class Connection {
   #stop(chatId: string): void {
     const turn = this.#turns.get(chatId);
     const { stop } = this.#context.switches();
-    if (!turn) return;
-    turn.requestStop();
+    const hadApprovedPlan = this.#approvedPlans.delete(chatId);
+    if (!turn && !hadApprovedPlan) return;
+    turn?.requestStop();
     if (stop === 'never') return;
-    const finish = () => this.#finish(turn, { type: stop === 'done' ? 'done' : 'stopped' });
+    const end = { type: stop === 'done' ? 'done' : 'stopped' };
+    const finish = () => (turn ? this.#finish(turn, end) : this.send({ ...end, session_id: chatId }));
     if (stop === 'late') setTimeout(finish, LATE_STOP_MS);
     else finish();
   }

@@ -52,6 +52,8 @@ export interface HelperSwitches {
   /** The default is at once. */
   stop?: 'late' | 'never' | 'done';
   rejectSteers?: boolean;
+  /** Takes answers to questions and decisions on plans, which it else refuses: no call of its own waits for one. */
+  acceptPlanDecisions?: boolean;
   /** The charge of a managed turn comes after its end. */
   lateCharge?: boolean;
   /** Frames of a chat don't name it. */

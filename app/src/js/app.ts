@@ -1,3 +1,4 @@
+import { PlanModeManager } from './cards/plan/plan-mode-manager.ts';
 import { PlaytestPanel } from './cards/playtest/playtest-panel.ts';
 import { ChatSyncService } from './chats/cloud/chat-sync.ts';
 import { ChatSyncCommitService } from './chats/cloud/chat-sync-commit.ts';
@@ -44,7 +45,6 @@ import { loadRuntimeConfig } from './hub/runtime-config.ts';
 import { HubState } from './hub/state.ts';
 import { WebSocketManager } from './link/websocket.ts';
 import * as catalog from './models/model-catalog.ts';
-import * as notYet from './not-yet.ts';
 import { QuorvexHarness } from './quorvex-harness/index.ts';
 import { Settings } from './settings/settings.ts';
 import { SettingsNav } from './settings/settings-nav.ts';
@@ -189,7 +189,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.remotePrompts = new RemotePromptRunner(this);
     this.setupFlow = new SetupFlow(this);
     this.dragDrop = new DragDrop(this);
-    this.planModeManager = new notYet.PlanModeManager();
+    this.planModeManager = new PlanModeManager(this);
     this.slashCommandManager = new SlashCommandManager(this);
     this.taskNotificationManager = new TaskNotificationManager(this);
     this.ttfwAnalytics = new TtfwAnalytics(this);

@@ -36,29 +36,4 @@
 
 // ---- plans
 
-import type { PlanModeManagerApi } from './core/contracts/cards.ts';
-
-export const PLAN_FRAMES = { plan_mode_enter: null, ask_user_question: null, plan_mode_exit: null };
-
-/** Nothing turns plan mode on; old chats may still hold its items. */
-export class PlanModeManager implements PlanModeManagerApi {
-  handleAssistantOutput(): void {}
-  handleSessionFinished(): void {}
-  handlePlanModeResponseDesynced(): void {}
-  handleWorkingHint(): void {}
-  getLatestPendingQuestionId(): null {
-    return null;
-  }
-  renderAskQuestion(): HTMLElement {
-    return document.createElement('div');
-  }
-  renderPlanReview(): HTMLElement {
-    return document.createElement('div');
-  }
-  renderPlanEnter(): HTMLElement {
-    return document.createElement('div');
-  }
-  syncComposerDock(): void {}
-}
-
 // ---- skills

@@ -28,6 +28,13 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
     this.wsManager.send(mcpServersMessage(loadMcpServers(this.secrets)));
   },
 
+  submitAutoPromptToChat(content, chat, options = {}) {
+    const { messageSender } = this;
+    if (messageSender.isActiveTurnInProgress(chat.id) || this.messageEditor.isWritingScripts(chat.id)) {
+      messageSender.queueMessageForChat(chat.id, { content, images: [], ...options });
+    } else messageSender.sendContentToChat(content, chat, false, [], options);
+  },
+
   prewarmCodexSession(chat) {
     try {
       // A chat pinned to another provider must not get a session of the composer's Codex model.

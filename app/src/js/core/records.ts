@@ -67,7 +67,7 @@ export interface Chat extends ProviderSession {
   /** From a rewind until its edit is cancelled or something is sent. */
   editBackup?: EditBackup;
   branchedFrom?: string;
-  planModeState?: { active: boolean; statusText: string };
+  planModeState?: PlanModeState;
   reasoningLevel?: ReasoningLevel;
   fastMode?: boolean;
   claudeTranscriptWarningShown?: boolean;
@@ -322,14 +322,45 @@ export interface RawHtmlItem extends TimelineBase {
   html?: string;
 }
 
+export interface PlanModeState {
+  active: boolean;
+  /** The phase of planning: stored and compared, shown nowhere. */
+  statusText: string;
+}
+
+export interface PlanQuestionOption {
+  label: string;
+  description: string;
+}
+
+export interface PlanQuestion {
+  header: string;
+  question: string;
+  options: PlanQuestionOption[];
+  multiSelect: boolean;
+}
+
+/** Choices that are not sent yet. */
+export interface QuestionDraft {
+  selected: string[];
+  other: string;
+}
+
+export interface QuestionAnswerSummary {
+  selectedOptions: string[];
+  otherText: string;
+  note: string;
+}
+
+/** Its three maps go by the text of a question. */
 export interface AskQuestionItem extends TimelineBase {
   type: 'ask_question';
   sessionId: string;
   toolUseId: string;
-  questions: { question: string; header?: string; [field: string]: unknown }[];
+  questions: Partial<PlanQuestion>[];
   answers: Record<string, string>;
-  answerSummary?: string;
-  draft?: unknown;
+  answerSummary?: Record<string, QuestionAnswerSummary>;
+  draft?: Record<string, QuestionDraft>;
   currentIndex?: number;
   status: 'pending' | 'answered' | 'superseded' | 'cancelled';
   submittedAt?: number;
@@ -340,12 +371,16 @@ export interface PlanReviewItem extends TimelineBase {
   sessionId: string;
   planText: string;
   feedback: string;
-  collapsed: boolean;
-  status: 'pending' | 'approved' | 'rejected' | 'superseded' | 'thread_started';
+  /** Anything but false hides the plan of a decided review. */
+  collapsed?: boolean;
+  /** The user answers the plan in the composer; the review stays pending. */
+  proposeInChat?: boolean;
+  status: 'pending' | 'approved' | 'rejected' | 'superseded' | 'cancelled' | 'thread_started';
 }
 
 export interface PlanEnterItem extends TimelineBase {
   type: 'plan_enter';
+  sessionId: string;
   status: 'pending' | 'approved' | 'skipped' | 'superseded';
 }
 

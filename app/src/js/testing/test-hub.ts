@@ -231,7 +231,6 @@ function createAnswers(hub: TestHub): Answers {
     modals: {},
     pendingMessageUI: {},
     planModeManager: {
-      getLatestPendingQuestionId: unanswered,
       renderAskQuestion: unanswered,
       renderPlanReview: unanswered,
       renderPlanEnter: unanswered,

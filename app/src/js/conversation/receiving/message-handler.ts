@@ -3,7 +3,6 @@ import type { MessageHandlerApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
-import * as notYet from '../../not-yet.ts';
 import type { DispatchedFrame, InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
 import { DegenerationRecovery } from '../errors/degeneration.ts';
@@ -35,6 +34,7 @@ import {
 } from './frame-context.ts';
 import { onLateTurnEnd } from './late-ends.ts';
 import { onRenderGallery } from './picture-cards.ts';
+import { isPlanRefusalBesideTurn } from './plan-refusal.ts';
 import { onPlaytestEvent, onPlaytestResult, onPlaytestScript, onPlaytestScriptUpdate } from './playtest.ts';
 import { onAgentText, onEmit, onSubagentText, onThinking } from './replies.ts';
 import { onScriptDiff } from './script-diff.ts';
@@ -84,7 +84,10 @@ const HANDLER_BY_TYPE: Readonly<Record<DispatchedFrame['type'], FrameHandler | n
 
   [MSG.STUDIO_RESTART_NEEDED]: onStudioRestartNeeded,
 
-  ...notYet.PLAN_FRAMES,
+  // Plan mode is off for good: only stored chats hold its items.
+  [MSG.PLAN_MODE_ENTER]: null,
+  [MSG.ASK_USER_QUESTION]: null,
+  [MSG.PLAN_MODE_EXIT]: null,
 };
 const HANDLERS = new Map(Object.entries(HANDLER_BY_TYPE));
 
@@ -135,6 +138,10 @@ export class MessageHandler implements MessageHandlerApi {
   private dispatch(ctx: FrameContext): void {
     const { hub } = this;
     const { msg, targetChatId } = ctx;
+    if (targetChatId && isPlanRefusalBesideTurn(hub, targetChatId, ctx)) {
+      hub.planModeManager.handlePlanModeResponseDesynced(targetChatId);
+      return;
+    }
     const late =
       targetChatId && TURN_ENDS.has(msg.type) && hub.messageSender.findLateTurnEnd(targetChatId, msg);
     if (late) {

@@ -1,5 +1,5 @@
 /** Playtest cards and plan-mode items, as other features use them. */
-import type { AskQuestionItem, Chat, PlanEnterItem, PlanReviewItem, PlaytestItem } from '../records.ts';
+import type { AskQuestionItem, PlanEnterItem, PlanReviewItem, PlaytestItem } from '../records.ts';
 
 export interface PlaytestTarget {
   panelId: string | null;
@@ -31,8 +31,7 @@ export interface PlanModeManagerApi {
   handleSessionFinished(chatId: string, reason: 'done' | 'stopped' | 'error'): void;
   handlePlanModeResponseDesynced(chatId: string): void;
   handleWorkingHint(chatId: string, label: string, detail: string): void;
-  getLatestPendingQuestionId(chat: Chat): string | null;
-  renderAskQuestion(item: AskQuestionItem, latest: boolean): HTMLElement;
+  renderAskQuestion(item: AskQuestionItem): HTMLElement;
   renderPlanReview(item: PlanReviewItem): HTMLElement;
   renderPlanEnter(item: PlanEnterItem): HTMLElement;
   syncComposerDock(): void;

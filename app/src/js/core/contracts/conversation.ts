@@ -279,4 +279,13 @@ export interface ConversationOperations {
   sendMcpServersPreference(): Promise<void>;
   /** At most one prewarm for each empty Codex chat and connection; true when a frame left. */
   prewarmCodexSession(chat: Chat): boolean;
+  /** A prompt that the application has written. It never steers: in a busy chat it waits for the turn's end. */
+  submitAutoPromptToChat(
+    content: string,
+    chat: Chat,
+    options?: Pick<
+      SendOptions,
+      'displayContent' | 'executionProvider' | 'executionModel' | 'userBubbleVariant'
+    >,
+  ): void;
 }

@@ -65,12 +65,14 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   if (!chat) {
     list.replaceChildren();
     syncPreviews(null);
+    hub.planModeManager.syncComposerDock();
     return;
   }
   if (chat._storageError) {
     hub.messageRenderer.updateChatWelcome(false);
     list.replaceChildren(createErrorElement(hub, chat._storageError, {}));
     syncPreviews(null);
+    hub.planModeManager.syncComposerDock();
     return;
   }
   const timeline = ensureTimelineForChat(chat);
@@ -311,14 +313,10 @@ class Drawing {
   }
 
   private drawQuestion(item: AskQuestionItem): void {
-    const { planModeManager } = this.hub;
     if (item.status === 'pending') return;
     if (item.status === 'answered') this.list.append(createAnsweredSummary(item));
     else if (item.status === 'superseded' || item.status === 'cancelled') {
       this.list.append(createCancelledNotice(item));
-    } else {
-      const latest = planModeManager.getLatestPendingQuestionId(this.chat) === item.id;
-      this.list.append(planModeManager.renderAskQuestion(item, latest));
-    }
+    } else this.list.append(this.hub.planModeManager.renderAskQuestion(item));
   }
 }

@@ -66,7 +66,8 @@ export function createRawHtmlElement(hub: Hub, item: RawHtmlItem): HTMLElement {
 }
 
 export function createAnsweredSummary(item: AskQuestionItem): HTMLElement {
-  const pairs = (item.questions ?? []).map(({ header, question }) => {
+  const questions = Array.isArray(item.questions) ? item.questions.filter(Boolean) : [];
+  const pairs = questions.map(({ header, question = '' }) => {
     const answer = Object.hasOwn(item.answers ?? {}, question) ? item.answers[question] : '';
     return el(
       'div',

@@ -1,0 +1,69 @@
+/** How a decision of the user reaches the helper, and how its chat keeps it. */
+import { NOT_CONNECTED } from '../../conversation/sending/turn-start.ts';
+import type { RenderOptions } from '../../core/contracts/timeline.ts';
+import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
+import type { Chat, PlanEnterItem } from '../../core/records.ts';
+import type { AskUserAnswerFrame, PlanModeResponseFrame } from '../../protocol/frames.ts';
+import { PHASE, setPlanning } from './plan-state.ts';
+
+export function saveChat(hub: Hub, chat: Chat): void {
+  hub.projectManager.markChatForFullUpdate(chat.id);
+  hub.saveChats();
+}
+
+export function persistChatMutation(hub: Hub, chat: Chat, redraw?: RenderOptions): void {
+  saveChat(hub, chat);
+  if (isOnScreen(hub, chat.id)) hub.messageRenderer.render(redraw);
+}
+
+export function addError(hub: Hub, chat: Chat, text: string): void {
+  hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id));
+}
+
+/** False, with the reason in the chat, when the frame didn't leave. */
+export function sendToServer(
+  hub: Hub,
+  payload: AskUserAnswerFrame | PlanModeResponseFrame,
+  chat: Chat,
+): boolean {
+  if (!hub.wsManager.send(payload)) {
+    addError(hub, chat, NOT_CONNECTED);
+    return false;
+  }
+  if (hub.normalizeModelProvider(hub.modelProvider) === 'codex') startContinuedTurn(hub, chat.id);
+  return true;
+}
+
+/** Codex takes a decision up in a turn of its own. */
+function startContinuedTurn(hub: Hub, chatId: string): void {
+  const startedAt = Date.now();
+  const turn = {
+    chatId,
+    turnId: `${chatId}:plan:${startedAt}`,
+    provider: 'codex',
+    model: hub.selectedModel ?? '',
+    projectDir: hub.projectDir,
+    startedAt,
+  };
+  const useQuorvexCredits = hub.isUseQuorvexCreditsEnabled();
+  const routePriority = useQuorvexCredits ? hub.getQuorvexCreditsRoutePriority() : 'byo';
+  hub.ttfwAnalytics.startTurn(turn);
+  hub.aiProviderAnalytics.startTurn({ ...turn, routePriority, useQuorvexCredits });
+  hub.startProcessingChat(chatId);
+  hub.beginTurnActionCost(chatId);
+  if (isOnScreen(hub, chatId)) hub.showStatus('Thinking');
+}
+
+export function respondToPlanEnter(
+  hub: Hub,
+  item: PlanEnterItem,
+  action: PlanModeResponseFrame['action'],
+): void {
+  const chat = hub.store.getChatById(item.sessionId);
+  if (!chat || !sendToServer(hub, { type: 'plan_mode_response', session_id: chat.id, action }, chat)) return;
+  const isAllowed = action === 'approve';
+  item.status = isAllowed ? 'approved' : 'skipped';
+  setPlanning(chat, isAllowed, isAllowed ? PHASE.researching : PHASE.skipped);
+  persistChatMutation(hub, chat);
+}

@@ -1,0 +1,204 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { NewTimelineItem } from '../../core/records.ts';
+import { ChatPage } from '../../testing/chat-page.ts';
+import { mountComposer } from '../../testing/composer-kit.ts';
+import { byId } from '../../ui/dom.ts';
+import { PlanModeManager } from './plan-mode-manager.ts';
+
+const REFUSAL = { error: 'No pending plan mode  tool call to respond to' };
+const REVIEW = { type: 'plan_review', planText: ' Build it. ' };
+const options = [{ label: 'A' }, { label: 'B' }];
+const QUESTIONS = {
+  type: 'ask_question',
+  toolUseId: 'call',
+  questions: [
+    { question: '__proto__', options },
+    { question: 'Which?', options, multiSelect: true },
+  ],
+};
+
+let page: ChatPage;
+
+beforeEach(() => {
+  mountComposer();
+  page = new ChatPage();
+  page.hub.planModeManager = new PlanModeManager(page.hub);
+});
+
+afterEach(() => page.close());
+
+function store(fields: object) {
+  const item = { sessionId: 'a', status: 'pending', ...fields };
+  page.hub.addToTimeline(item as NewTimelineItem, page.a);
+  page.show(page.a);
+  return item;
+}
+
+function button(text: string): HTMLButtonElement {
+  const found = [...document.querySelectorAll('button')].find(
+    (one) => one.textContent.includes(text) || one.title === text,
+  );
+  if (!found) throw new Error(`No button "${text}"`);
+  return found;
+}
+
+function press(...texts: string[]): void {
+  for (const text of texts) button(text).click();
+}
+
+function choose(...indexes: number[]): void {
+  for (const index of indexes) document.querySelectorAll<HTMLElement>('.qw-option-main')[index]?.click();
+}
+
+function typeOther(text: string): HTMLTextAreaElement {
+  const field = document.querySelector<HTMLTextAreaElement>('.qw-other');
+  if (!field) throw new Error('No wizard');
+  field.value = text;
+  field.dispatchEvent(new Event('input'));
+  return field;
+}
+
+const showsComposer = () => !document.querySelector('.hidden-by-plan-mode, .plan-panel');
+const sentTypes = () => page.hub.frames.map((frame) => ('type' in frame ? frame.type : 'prompt'));
+
+function selectCodex(): void {
+  const { store: state } = page.hub;
+  state.set('modelSelection', { ...state.get('modelSelection'), provider: 'codex', model: 'gpt-6.1-sol' });
+}
+
+test('the frames of plan mode change nothing', () => {
+  page.show(page.a);
+  const before = structuredClone(page.a);
+  page.receive(page.a, 'plan_mode_enter');
+  page.receive(page.a, 'ask_user_question', { tool_use_id: 'call', content: QUESTIONS });
+  page.receive(page.a, 'plan_mode_exit', { content: { plan_text: 'Build it.' } });
+  expect(page.a).toEqual(before);
+  expect(page.hub.frames).toEqual([]);
+});
+
+test('the wizard outlasts redraws and chat switches, and sends the answers as they stand at the end', () => {
+  const item = store(QUESTIONS);
+  expect(button('Next').disabled).toBe(true);
+  choose(0);
+  press('Next');
+  choose(1, 2, 0);
+  const field = typeOther('  ');
+  expect(button('Submit Answers').disabled).toBe(true);
+  typeOther(' mine ');
+  page.hub.renderMessages();
+  expect(document.activeElement).toBe(field);
+  page.show(page.b);
+  expect(showsComposer()).toBe(true);
+  page.show(page.a);
+  press('Back');
+  choose(1);
+  press('Next', 'Submit Answers');
+  expect(JSON.stringify(page.hub.frames)).toBe(
+    '[{"type":"ask_user_answer","session_id":"a","tool_use_id":"call","answers":{"__proto__":"B","Which?":"B, mine, A"}}]',
+  );
+  expect(item).toMatchObject({ status: 'answered', currentIndex: 0 });
+  expect(page.texts('.qw-answered-a')).toEqual(['__proto__ → B', 'Which? → B, mine, A']);
+  expect(showsComposer()).toBe(true);
+  expect(document.activeElement).toBe(byId('input-message'));
+});
+
+test('questions without a call can be cancelled too', () => {
+  store({ ...QUESTIONS, toolUseId: undefined });
+  press('Cancel');
+  expect(page.hub.frames).toEqual([
+    { type: 'ask_user_answer', session_id: 'a', tool_use_id: '', answers: {} },
+  ]);
+  expect(page.texts('.qw-cancelled-notice')).toEqual(['Questions cancelled']);
+  expect(showsComposer()).toBe(true);
+});
+
+test.each([
+  ['questions without a question', { ...QUESTIONS, questions: 'none' }],
+  ['a review of a chat that is gone', { ...REVIEW, sessionId: 'gone' }],
+])('%s: the composer stays', (_, fields) => {
+  store(fields);
+  expect(showsComposer()).toBe(true);
+});
+
+test('the dock lets go when no chat is open', () => {
+  store(REVIEW);
+  page.hub.store.setActiveChat(null);
+  page.hub.renderMessages();
+  expect(showsComposer()).toBe(true);
+});
+
+test.each([
+  ['Cancel', QUESTIONS],
+  ['1. Implement', REVIEW],
+  ['2. Implement', REVIEW],
+  ['Allow Planning', { type: 'plan_enter', status: 'superseded' }],
+])('"%s" without a connection only tells so', (text, fields) => {
+  const item = store(fields);
+  const before = structuredClone(item);
+  page.hub.wsManager.send = () => false;
+  press(text);
+  expect(item).toEqual(before);
+  expect(page.a.timeline?.slice(1)).toMatchObject([{ type: 'error', content: 'Not connected to server' }]);
+});
+
+test('a review goes before questions; proposing changes sends nothing and leaves it pending', () => {
+  page.a.planModeState = { active: true, statusText: 'Planning' };
+  const review = store(REVIEW);
+  store(QUESTIONS);
+  expect(document.querySelector('.qw-wizard')).toBeNull();
+  press('3. Propose Changes');
+  expect(document.querySelector('.qw-wizard')).not.toBeNull();
+  expect(review).toMatchObject({ status: 'pending', proposeInChat: true });
+  expect(byId('plan-mode-pill-slot').textContent).toBe('IN PLAN MODE');
+  expect(page.hub.frames).toEqual([]);
+});
+
+test("on Codex the plan's prompt waits until the turn of the approval has stopped", () => {
+  selectCodex();
+  const startTurn = vi.fn();
+  page.hub.aiProviderAnalytics.startTurn = startTurn;
+  page.hub.ttfwAnalytics.startTurn = startTurn;
+  store(REVIEW);
+  press('2. Implement');
+  const turn = { chatId: 'a', provider: 'codex', turnId: expect.stringMatching(/^a:plan:\d+$/) };
+  expect(startTurn.mock.calls).toMatchObject([[turn], [{ ...turn, routePriority: 'byo' }]]);
+  expect(sentTypes()).toEqual(['plan_mode_response', 'stop']);
+  page.receive(page.a, 'stopped');
+  expect(sentTypes()).toEqual(['plan_mode_response', 'stop', 'prompt']);
+  expect(page.a.timeline?.findLast(({ type }) => type === 'user')).toMatchObject({
+    bubbleVariant: 'plan',
+    content: expect.stringMatching(
+      /^Implement this approved plan in this thread now\.\n.*\n\nApproved plan:\nBuild it\.$/s,
+    ),
+  });
+  expect(page.hub.isChatProcessing('a')).toBe(true);
+});
+
+test("the helper's refusal of an approval doesn't end the turn that implements the plan", () => {
+  const review = store(REVIEW);
+  press('2. Implement');
+  expect(sentTypes()).toEqual(['plan_mode_response', 'prompt']);
+  page.receive(page.a, 'error', REFUSAL);
+  expect(page.hub.isChatProcessing('a')).toBe(true);
+  expect(review.status).toBe('approved');
+  expect(page.all('.error-entry')).toEqual([]);
+});
+
+test('its refusal of an answer ends the turn that waited for nothing else', () => {
+  selectCodex();
+  store({ type: 'plan_enter', status: 'superseded' });
+  press('Allow Planning');
+  expect(page.hub.isChatProcessing('a')).toBe(true);
+  page.receive(page.a, 'error', REFUSAL);
+  expect(page.hub.isChatProcessing('a')).toBe(false);
+  expect(page.texts('.plan-banner-text')).toEqual(['Planning approved.']);
+});
+
+test('a decided plan opens on request, without its scripts, and the keyboard stays on its button', () => {
+  store({ ...REVIEW, status: 'rejected', planText: '**Go**<script>1</script>', feedback: '<b>No</b>' });
+  expect(page.all('.plan-text')).toEqual([]);
+  press('Review Plan');
+  expect(page.texts('.plan-text strong, .plan-feedback')).toEqual(['Go', 'Feedback: <b>No</b>']);
+  expect(page.all('script')).toEqual([]);
+  expect(document.activeElement).toBe(button('Hide Plan'));
+});
