@@ -63,6 +63,8 @@ test('a model is announced to a returning user until they have answered', async 
   expect(await openDialogs()).toEqual([]);
   await run.page.evaluate('localStorage.removeItem("quorvex_astra_announcement_shown")');
   await run.reload();
+  // The chat that comes back below the dialog leaves it the keyboard.
+  await run.page.waitForFunction('app.activeChat || !localStorage.getItem("quorvex_active_chat")');
   await run.page.waitForSelector('#btn-astra-try:focus');
   await press('Tab', 'Tab', 'Enter');
   await run.page.waitForSelector('#astra-announcement-modal.hidden');

@@ -55,10 +55,10 @@ export class SlashCommandManager implements SlashCommandManagerApi {
       case 'Enter':
         // A command that is typed in full is sent.
         if (getQueryToken(editor().value) === active.command) return false;
-        this.apply(active);
+        this.applyActiveCommand(active);
         break;
       case 'Tab':
-        this.apply(active);
+        this.applyActiveCommand(active);
         break;
       case 'Escape':
         this.hide();
@@ -84,7 +84,7 @@ export class SlashCommandManager implements SlashCommandManagerApi {
     this.render();
   }
 
-  private apply({ command }: SlashCommand): void {
+  private applyActiveCommand({ command }: SlashCommand): void {
     const { hub } = this;
     const input = editor();
     input.value = command;
@@ -113,7 +113,10 @@ export class SlashCommandManager implements SlashCommandManagerApi {
         tabIndex: -1,
         dataset: { command },
         attrs: { role: 'option', 'aria-selected': isActive },
-        on: { mousedown: (event) => event.preventDefault(), click: () => this.apply(suggestion) },
+        on: {
+          mousedown: (event) => event.preventDefault(),
+          click: () => this.applyActiveCommand(suggestion),
+        },
       },
       el('span', { class: 'slash-command-label' }, command),
       el('span', { class: 'slash-command-desc' }, description),

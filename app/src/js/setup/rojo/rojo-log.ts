@@ -19,15 +19,15 @@ export function appendToLog(type: string, message: string): void {
     ),
   );
   if (log.childElementCount > MAX_LOG_ENTRIES) log.firstElementChild?.remove();
-  showEndOfLog();
+  updateLogsDisplay();
 }
 
 export function clearLog(): void {
   view().replaceChildren();
-  showEndOfLog();
+  updateLogsDisplay();
 }
 
-export function showEndOfLog(): void {
+export function updateLogsDisplay(): void {
   const log = view();
   if (log.childElementCount === 0) log.textContent = 'No logs yet. Start the Rojo server to see output.';
   else pinToEnd(log);

@@ -4,7 +4,7 @@ import type { ElementId } from '../../core/element-ids.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { byId, findById } from '../../ui/dom.ts';
-import { appendToLog, clearLog, showEndOfLog } from './rojo-log.ts';
+import { appendToLog, clearLog, updateLogsDisplay } from './rojo-log.ts';
 
 const WINDOW_MARGIN_PX = 8;
 
@@ -56,7 +56,7 @@ export class RojoManager implements RojoManagerApi {
     if (!shellBridge() || this.starting || this.stopping) return;
     if (this.running) await this.stop();
     else if (this.hub.projectDir) await this.start(this.hub.projectDir);
-    else this.openDialog('rojo-setup-modal', 'btn-rojo-setup-create');
+    else this.showSetupModal();
   }
 
   private async start(folder: string): Promise<void> {
@@ -109,7 +109,7 @@ export class RojoManager implements RojoManagerApi {
 
   showLogsModal(): void {
     this.openDialog('rojo-logs-modal', 'btn-close-rojo-logs');
-    showEndOfLog();
+    updateLogsDisplay();
   }
 
   closeLogsModal(): void {
@@ -125,6 +125,10 @@ export class RojoManager implements RojoManagerApi {
 
   closeErrorModal(): void {
     this.closeDialog('rojo-error-modal');
+  }
+
+  private showSetupModal(): void {
+    this.openDialog('rojo-setup-modal', 'btn-rojo-setup-create');
   }
 
   closeSetupModal(): void {
