@@ -3,7 +3,8 @@ import type { ChatCommitRequest, CommitFlushOptions } from '../../core/contracts
 import type { Hub } from '../../core/hub.ts';
 import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
 import type { ChatSyncFileAdapter } from './chat-sync-file-adapter.ts';
-import { buildPayload, type CommitBody, CommitError, encodePayload, postCommit } from './commit-request.ts';
+import type { CommitBody } from './commit-body.ts';
+import { buildCommitBody, CommitError, postCommit } from './commit-request.ts';
 import {
   LOG_TAG,
   PENDING_COMMITS_KEY,
@@ -149,7 +150,7 @@ export class ChatSyncCommitService {
       record,
     );
     if (!descriptor) throw new Error(`Missing pending descriptor for chat ${record.chatId}`);
-    return encodePayload(await buildPayload(descriptor, this.options.fileAdapter));
+    return buildCommitBody(descriptor, this.options.fileAdapter);
   }
 
   private configuredSite(): string {

@@ -1,5 +1,5 @@
 /** The way to an agent's own transcript of a chat, which only the helper can find and read. Nothing here rejects. */
-import type { ChatCommitDescriptor, LongText } from '../../core/contracts/chats.ts';
+import type { ChatCommitDescriptor } from '../../core/contracts/chats.ts';
 import { isRecord, readText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { type HelperStorageOptions, helperBase } from '../../link/helper-storage-adapter.ts';
@@ -11,9 +11,9 @@ const REQUEST_TIMEOUT_MS = 60_000;
 
 export type TranscriptQuery = Omit<ChatCommitDescriptor, 'projectId' | 'quorvex_chat_file'>;
 
-/** The helper's own fields pass through, for the caller to check. */
+/** The helper's own fields pass through, for the caller to check. `content` is still escaped, as it stood in the answer. */
 export type FileAnswer =
-  | { success: true; content: LongText | null; [field: string]: unknown }
+  | { success: true; content: Blob | null; [field: string]: unknown }
   | { success: false; error: string; code: string };
 
 export interface ChatSyncFileAdapter {

@@ -1,15 +1,11 @@
 /** One commit on its way to the site: its two files, its body, and what the answer means. */
-import type { ChatCommitDescriptor, LongText } from '../../core/contracts/chats.ts';
+import type { ChatCommitDescriptor } from '../../core/contracts/chats.ts';
 import { parseJson, readNumber, readRecord, readText } from '../../core/outside-values.ts';
-import { type JsonBytes, JsonWriter, toBlob } from '../storage/json-writer.ts';
-import { WorkSlices } from '../storage/work-slices.ts';
 import type { ChatSyncFileAdapter } from './chat-sync-file-adapter.ts';
+import { type CommitBody, encodePayload } from './commit-body.ts';
 import { LOG_TAG } from './pending-commits.ts';
 
 const MAX_AGENT_TRANSCRIPT_BYTES = 48 * 1024 * 1024;
-const GZIP_ABOVE_CHARS = 64 * 1024;
-/** Escaping so many characters takes about a millisecond. */
-const ESCAPE_STEP_CHARS = 256_000;
 /** Long enough for the largest commit on a slow line. */
 const POST_TIMEOUT_MS = 10 * 60_000;
 const NO_JSON = Symbol('no JSON');
@@ -28,27 +24,10 @@ export class CommitError extends Error {
   }
 }
 
-interface CommitFile {
-  path: unknown;
-  content: LongText;
-}
-
-export interface CommitPayload {
-  chat_id: string;
-  agent: unknown;
-  quorvex_chat_file: CommitFile;
-  agent_chat_file: CommitFile;
-}
-
-export interface CommitBody {
-  body: Blob;
-  isGzip: boolean;
-}
-
-export async function buildPayload(
+export async function buildCommitBody(
   descriptor: ChatCommitDescriptor,
   files?: ChatSyncFileAdapter,
-): Promise<CommitPayload> {
+): Promise<CommitBody> {
   if (!files)
     throw new CommitError('Chat sync file adapter is not configured', 'SYNC_FILE_ADAPTER_UNAVAILABLE');
   const { chatId, quorvex_chat_file } = descriptor;
@@ -56,11 +35,12 @@ export async function buildPayload(
   const read = await files.readFile(filePath);
   if (!read.success) throw new CommitError(read.error || 'Failed to read chat sync file', read.code);
   if (!read.content) throw new CommitError('Failed to read chat sync file', 'SYNC_FILE_READ_FAILED');
-  const length = quorvex_chat_file.content.reduce((sum, piece) => sum + piece.length, 0);
+  const agent_chat_file = { path, content: read.content };
+  const body = await encodePayload({ chat_id: chatId, agent, quorvex_chat_file, agent_chat_file });
   console.log(
-    `${LOG_TAG} Uploading chat ${chatId}: quorvex=${length}B agent=${readNumber(read.sizeBytes) ?? 0}B`,
+    `${LOG_TAG} Uploading chat ${chatId}: quorvex=${body.chatLength}B agent=${readNumber(read.sizeBytes) ?? 0}B`,
   );
-  return { chat_id: chatId, agent, quorvex_chat_file, agent_chat_file: { path, content: read.content } };
+  return body;
 }
 
 async function resolveTranscript(descriptor: ChatCommitDescriptor, files: ChatSyncFileAdapter) {
@@ -75,41 +55,6 @@ async function resolveTranscript(descriptor: ChatCommitDescriptor, files: ChatSy
     throw new CommitError(message, 'SYNC_TRANSCRIPT_TOO_LARGE');
   }
   return { agent: resolved.agent, path: file.path, filePath: readText(file.filePath) };
-}
-
-/** The payload's JSON text, made and compressed in steps that leave the page its turns. */
-export async function encodePayload({ chat_id, agent, ...files }: CommitPayload): Promise<CommitBody> {
-  const writer = new JsonWriter(new WorkSlices());
-  await writer.add(JSON.stringify({ chat_id, agent }).slice(0, -1));
-  for (const [name, { path, content }] of Object.entries(files)) {
-    await writer.add(`,"${name}":{"path":${JSON.stringify(path ?? null)},"content":"`);
-    for (const piece of content) {
-      for (let start = 0; start < piece.length; start += ESCAPE_STEP_CHARS) {
-        await writer.add(JSON.stringify(piece.slice(start, start + ESCAPE_STEP_CHARS)).slice(1, -1));
-      }
-    }
-    await writer.add('"}');
-  }
-  await writer.add('}');
-  const json = writer.finish();
-  // The site takes both forms, so a failure to compress costs nothing but time on the line.
-  const compressed = writer.length > GZIP_ABOVE_CHARS ? await gzip(json).catch(() => null) : null;
-  return { body: compressed ?? (await toBlob(json)), isGzip: compressed !== null };
-}
-
-/** The browser compresses on the page's thread, as much at once as it is given. */
-async function gzip(json: JsonBytes): Promise<Blob> {
-  const slices = new WorkSlices();
-  const segments = json.values();
-  const source = new ReadableStream<BufferSource>({
-    async pull(stream) {
-      if (slices.isOver) await slices.next();
-      const { done, value } = segments.next();
-      if (done) stream.close();
-      else stream.enqueue(value);
-    },
-  });
-  return new Response(source.pipeThrough(new CompressionStream('gzip'))).blob();
 }
 
 export async function postCommit(

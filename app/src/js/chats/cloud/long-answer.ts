@@ -1,54 +1,55 @@
-/** Reads a JSON answer whose `content` may be many megabytes, which parsing in one piece would hold the page for. */
-import type { LongText } from '../../core/contracts/chats.ts';
+/**
+ * Reads a JSON answer whose `content` may be many megabytes. That field never becomes a string: parsing it in one piece
+ * would hold the page, and in many pieces the garbage collector would.
+ */
 import { WorkSlices } from '../storage/work-slices.ts';
 
 const CONTENT_START = /"content"\s*:\s*"/;
-const STEP_BYTES = 256_000;
+/** The browser compresses on the page's thread, as much at once as it is given: this takes about a millisecond. */
+export const STEP_BYTES = 64_000;
+const QUOTE = 0x22;
+const BACKSLASH = 0x5c;
 
-async function* textsOf(response: Response): AsyncGenerator<string> {
-  const reader = response.body?.getReader();
-  const decoder = new TextDecoder();
+/** All steps lie in one buffer, so each lasts until the next is asked for. */
+export async function* stepsOf(blob: Blob): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+  const reader = blob.stream().getReader({ mode: 'byob' });
+  try {
+    let next = await reader.read(new Uint8Array(STEP_BYTES));
+    while (!next.done) {
+      yield next.value;
+      next = await reader.read(new Uint8Array(next.value.buffer));
+    }
+  } finally {
+    await reader.cancel();
+  }
+}
+
+/** For the inside of a JSON string and what follows it: where its closing quote stands, else the end. */
+async function findClosingQuote(json: Blob): Promise<number> {
   const slices = new WorkSlices();
-  for (let next = await reader?.read(); next?.value; next = await reader?.read()) {
-    for (let start = 0; start < next.value.length; start += STEP_BYTES) {
-      if (slices.isOver) await slices.next();
-      yield decoder.decode(next.value.subarray(start, start + STEP_BYTES), { stream: true });
-    }
-  }
-}
-
-/** Within a JSON string: where its closing quote stands, else where the last whole character or escape ends. */
-function endOfWholePart(text: string): number {
+  let passed = 0;
   let index = 0;
-  while (index < text.length && text[index] !== '"') {
-    const escapeLength = text[index + 1] === 'u' ? 6 : 2;
-    const next = index + (text[index] === '\\' ? escapeLength : 1);
-    if (next > text.length) break;
-    index = next;
+  for await (const step of stepsOf(json)) {
+    for (; index < step.length; index += step[index] === BACKSLASH ? 2 : 1) {
+      if (step[index] === QUOTE) return passed + index;
+    }
+    // An escape may reach into the next step.
+    index -= step.length;
+    passed += step.length;
+    if (slices.isOver) await slices.next();
   }
-  return index;
+  return passed;
 }
 
-/** The answer's text with an empty `content`, and what that field held. Throws a `SyntaxError` where that is no JSON. */
-export async function readLongAnswer(
-  response: Response,
-): Promise<{ text: string; content: LongText | null }> {
-  let before = '';
-  let rest = '';
-  let content: string[] | null = null;
-  for await (const text of textsOf(response)) {
-    rest += text;
-    if (!content) {
-      const start = CONTENT_START.exec(rest);
-      if (!start) continue;
-      before = rest.slice(0, start.index + start[0].length);
-      rest = rest.slice(before.length);
-      content = [];
-    }
-    // Once the closing quote is reached, it stays at the front and nothing more is taken.
-    const end = endOfWholePart(rest);
-    content.push(String(JSON.parse(`"${rest.slice(0, end)}"`)));
-    rest = rest.slice(end);
-  }
-  return { text: before + rest, content };
+/** The answer's text with an empty `content`, and what stood between that field's quotes, still escaped. */
+export async function readLongAnswer(response: Response): Promise<{ text: string; content: Blob | null }> {
+  const answer = await response.blob();
+  // One character for each byte. The fields before the content are short.
+  const head = new TextDecoder('latin1').decode(await answer.slice(0, STEP_BYTES).arrayBuffer());
+  const field = CONTENT_START.exec(head);
+  if (!field) return { text: await answer.text(), content: null };
+  const start = field.index + field[0].length;
+  const end = start + (await findClosingQuote(answer.slice(start)));
+  const text = await new Blob([answer.slice(0, start), answer.slice(end)]).text();
+  return { text, content: answer.slice(start, end) };
 }

@@ -37,7 +37,7 @@ test('the site gets the chat as indented JSON, also one that was deleted, but no
   const { hub, chat } = hubWith();
   const fileOf = async (overrides = {}) => {
     const file = (await buildChatSyncDescriptor(hub, 'chat-1', overrides))?.quorvex_chat_file;
-    return { ...file, content: file?.content.join('') };
+    return { ...file, content: [...(file?.content() ?? [])].join('') };
   };
   const file = { path: 'projects/p/1/chats/chat-1.json', content: JSON.stringify(chat, null, 2) };
   expect(await fileOf()).toEqual(file);
@@ -50,4 +50,21 @@ test('the site gets the chat as indented JSON, also one that was deleted, but no
   const unreadable = hubWith(testChat('chat-1', 0, { _storageState: 'error' }));
   expect(await buildChatSyncDescriptor(unreadable.hub, 'chat-1')).toBeNull();
   expect(await buildChatSyncDescriptor(hub, 'chat-1', { deletedChat: unreadable.chat })).toBeNull();
+});
+
+test('the backup of a rewind is written item by item, like the timeline that it was cut from', async () => {
+  const editBackup = {
+    messageIndex: 0,
+    deletedTimeline: testChat('cut', 100).timeline ?? [],
+    deletedDiffs: [],
+    revertedScripts: ['game.Workspace.Coin'],
+    unrestoredScripts: [],
+    previousModel: '',
+    previousContextUsage: null,
+    previousActivities: [],
+  };
+  const { hub, chat } = hubWith(testChat('chat-1', 0, { editBackup }));
+  const pieces = [...((await buildChatSyncDescriptor(hub, 'chat-1'))?.quorvex_chat_file.content() ?? [])];
+  expect(pieces.join('')).toBe(JSON.stringify(chat, null, 2));
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(200);
 });

@@ -3,13 +3,10 @@ import type {
   ChatCommitDescriptor,
   ChatCommitMetadata,
   ChatCommitOverrides,
-  LongText,
 } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
-import type { Chat } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
-import { sanitizeChatForStorage } from './serialize-chat.ts';
-import { WorkSlices } from './work-slices.ts';
+import { fieldsOf, sanitizeChatForStorage } from './serialize-chat.ts';
 
 /** The site's copy names its files by the ids as they are. */
 export function getChatCommitPath(projectId: string, chatId: string): string {
@@ -53,28 +50,29 @@ export async function buildChatSyncDescriptor(
   // A placeholder in place of the chat would replace the site's good copy.
   if (isUnwritableChat(chat)) return null;
   const path = getChatCommitPath(facts.projectId, chatId);
-  return { ...facts, quorvex_chat_file: { path, content: await indentedJson(chat) } };
+  const fields = fieldsOf(sanitizeChatForStorage(chat));
+  return { ...facts, quorvex_chat_file: { path, content: () => indentedJson(fields) } };
 }
 
-const indent = (value: unknown, by: string): string =>
-  (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${by}`);
+const indented = (value: unknown, lineStart: string): string =>
+  (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', lineStart);
 
-/** `JSON.stringify(chat, null, 2)` in steps that leave the page its turns. */
-async function indentedJson(chat: Chat): Promise<LongText> {
-  const slices = new WorkSlices();
-  const parts: string[] = [];
-  for (const [name, value] of Object.entries(sanitizeChatForStorage(chat))) {
-    if (value === undefined) continue;
-    parts.push(`${parts.length > 0 ? ',' : '{'}\n  ${JSON.stringify(name)}: `);
-    if (!Array.isArray(value) || value.length === 0) {
-      parts.push(indent(value, '  '));
-      continue;
+/** `JSON.stringify(record, null, 2)`, with lists entry by entry. */
+function* indentedJson(fields: [string, unknown][], lineStart = '\n'): Generator<string> {
+  const [field, entry] = [`${lineStart}  `, `${lineStart}    `];
+  for (const [position, [name, value]] of fields.entries()) {
+    yield `${position > 0 ? ',' : '{'}${field}${JSON.stringify(name)}: `;
+    if (name === 'editBackup' && value) {
+      // It may hold nearly the whole chat.
+      yield* indentedJson(fieldsOf(value), field);
+    } else if (Array.isArray(value) && value.length > 0) {
+      for (const [index, item] of value.entries()) {
+        yield `${index > 0 ? ',' : '['}${entry}${indented(item, entry)}`;
+      }
+      yield `${field}]`;
+    } else {
+      yield indented(value, field);
     }
-    for (const [index, entry] of [...value].entries()) {
-      if (slices.isOver) await slices.next();
-      parts.push(`${index > 0 ? ',' : '['}\n    ${indent(entry, '    ')}`);
-    }
-    parts.push('\n  ]');
   }
-  return [...parts, '\n}'];
+  yield `${lineStart}}`;
 }

@@ -53,7 +53,7 @@ async function addRecord(writer: JsonWriter, fields: [string, unknown][]): Promi
   await writer.add('}');
 }
 
-/** What goes into the file, lists as they are now. A long timeline stands last, where a reader finds the rest first. */
+/** What goes into the file. A long timeline stands last, where a reader finds the rest first. */
 function storedFields(chat: Chat): [string, unknown][] {
   const { storageRevision, ...stored } = sanitizeChatForStorage(chat);
   const { timeline, ...rest } = stored;
@@ -61,7 +61,8 @@ function storedFields(chat: Chat): [string, unknown][] {
   return fieldsOf(isLong ? { ...rest, timeline } : stored);
 }
 
-function fieldsOf(record: object): [string, unknown][] {
+/** Lists as they are now: what joins them later is left for the next time. */
+export function fieldsOf(record: object): [string, unknown][] {
   return Object.entries(record)
     .filter(([, value]) => value !== undefined)
     .map(([name, value]) => [name, Array.isArray(value) ? [...value] : value]);

@@ -26,8 +26,11 @@ export type ChatCommitOverrides = Partial<Omit<ChatCommitMetadata, 'projectId' |
   provider?: string | null;
 };
 
-/** A text in pieces: many megabytes in one string hold the page whenever they are joined, escaped or parsed. */
-export type LongText = readonly string[];
+/**
+ * A text that is made piece by piece whenever it is read. Many megabytes in one string hold the page when they are joined
+ * or parsed, and so does the garbage collector when they are kept in pieces.
+ */
+export type LongText = () => Iterable<string>;
 
 export interface ChatCommitDescriptor extends Omit<ChatCommitMetadata, 'deletedChat'> {
   /** Its place in the site's copy of the store, and its JSON text. */
