@@ -8,6 +8,7 @@ import { isUnwritableChat } from '../../core/storage-state.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { byId } from '../../ui/dom.ts';
 import { showChatScreen, showWelcomeScreen } from '../../ui/screens.ts';
+import { enterProject } from '../projects/active-project.ts';
 import { ManagedCostRepair } from './managed-cost-repair.ts';
 import { isUntouchedChat } from './new-chat.ts';
 
@@ -121,13 +122,10 @@ export class ChatActivation {
     if (!hub.isChatProcessing(chat.id)) hub.finalizeCompactionInChat(chat.id);
     this.takeOverSelection(chat);
     hub.activeChat = chat;
-    hub.activeProjectId = project.id;
     set(KEYS.activeChat, chat.id);
     this.log(chat);
 
-    hub.projectDir = project.workingDir;
-    hub.updateProjectDirDisplay();
-    hub.renderProjectList();
+    enterProject(hub, project.id);
     showChatScreen();
     if (wasOpen) hub.renderMessages();
     // Its timeline was drawn while the chat view may still have been hidden.

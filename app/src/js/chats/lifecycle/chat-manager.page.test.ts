@@ -242,3 +242,34 @@ test('a seed’s usage reading of the old form becomes an activity', () => {
   const chat = hub.chatManager.createInProject('default', { contextUsage: { usedTokens: 1200 } });
   expect(chat).toMatchObject({ contextUsage: null, activities: [{ payload: { usedTokens: 1200 } }] });
 });
+
+test.each<[string, () => unknown, number]>([
+  ['one of its chats is opened', () => hub.chatManager.setActive('b'), 1],
+  ['a chat is made in it', () => hub.chatManager.createInProject('default'), 1],
+  ['it is new', () => hub.projectManager.create(), 1],
+  ['the key stays the same', () => hub.chatManager.createInProject('team'), 0],
+])('the key of a project comes into force when %s', async (_name, enter, times) => {
+  vi.spyOn(window, 'fetch').mockResolvedValue(new Response());
+  hub.apiKey = 'account';
+  hub.useQuorvexCredits = true;
+  const team = { id: 'team', name: 'Team', expanded: true, createdAt: 1, workingDir: null, apiKey: 'team' };
+  hub.projects = [...hub.projects, { ...team, chats: [] }];
+  hub.activeProjectId = 'team';
+  await enter();
+  expect(hub.calls.filter((call) => call === 'settings.syncActiveApiKeyToServerBridge')).toHaveLength(times);
+});
+
+test('a chat that is rewound to its first message isn’t taken for an unused one', async () => {
+  const chat = hub.chatManager.create();
+  Object.assign(chat ?? {}, { editBackup: { messageIndex: 0, deletedTimeline: [prompt] } });
+  await hub.chatManager.setActive('a');
+  expect(hub.projects[0]?.chats).toContain(chat);
+});
+
+test('a closed folder holds the row of the open chat, and no other', async () => {
+  hub.projects = [{ ...(hub.projects[0] as Project), id: 'closed', expanded: false }];
+  for (const id of ['a', 'b']) {
+    await hub.chatManager.setActive(id);
+    expect(titles()).toEqual([`Chat ${id}`]);
+  }
+});

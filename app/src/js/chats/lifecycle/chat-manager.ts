@@ -44,7 +44,6 @@ export class ChatManager implements ChatManagerApi {
     hub.projectManager.markChatDirty(chat.id);
     hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
-    hub.activeProjectId = projectId;
     void this.setActive(chat.id, projectId);
     hub.renderProjectList();
     hub.prewarmCodexSession(chat);

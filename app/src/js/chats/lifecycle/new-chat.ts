@@ -50,6 +50,8 @@ export function buildChat(seed: Partial<Chat>, { id, now, provider, model }: New
 export function isUntouchedChat(chat: Chat, composer: { text: string; imageCount: number }): boolean {
   // What an unread file holds is unknown.
   if (!chat.timeline || isUnwritableChat(chat)) return false;
+  // A rewind to its first message has left all of it in the backup.
+  if (chat.editBackup) return false;
   const isUsed = chat.timeline.some(({ type }) => type === 'user' || type === 'emit' || type === 'assistant');
   return !isUsed && !composer.text.trim() && composer.imageCount === 0 && chat.title === NEW_CHAT_TITLE;
 }

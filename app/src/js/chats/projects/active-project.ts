@@ -1,16 +1,22 @@
 import type { Hub } from '../../core/hub.ts';
 import { validateApiKeyAtStartup } from '../../setup/sign-in/api-validation.ts';
 
-/** The open chat stays. A project with an account key of its own brings that key into force. */
+/** The open chat stays. */
 export function activateProject(hub: Hub, projectId: string): void {
+  const project = hub.projects.find(({ id }) => id === projectId);
+  if (project && !project.expanded) {
+    project.expanded = true;
+    hub.saveProjects();
+  }
+  enterProject(hub, projectId);
+}
+
+/** Every way into a project ends here: whether a key is valid and whose settings hold depends on its account key. */
+export function enterProject(hub: Hub, projectId: string): void {
   const keyBefore = hub.getEffectiveApiKey();
   hub.activeProjectId = projectId;
   const project = hub.projects.find(({ id }) => id === projectId);
   if (project) {
-    if (!project.expanded) {
-      project.expanded = true;
-      hub.saveProjects();
-    }
     hub.projectDir = project.workingDir;
     hub.updateProjectDirDisplay();
   }

@@ -1,5 +1,6 @@
 import type { Hub } from '../../core/hub.ts';
 import type { Project } from '../../core/records.ts';
+import { enterProject } from './active-project.ts';
 
 /** The new folder shows before its name turns into a field. */
 const NAME_FIELD_DELAY_MS = 50;
@@ -31,10 +32,7 @@ export function createProject(
   if (apiKey) hub.secrets.set(`project-key:${project.id}`, apiKey);
   hub.projects.push(project);
   hub.saveProjects();
-  hub.activeProjectId = project.id;
-  hub.projectDir = workingDir;
-  hub.updateProjectDirDisplay();
-  hub.renderProjectList();
+  enterProject(hub, project.id);
   setTimeout(() => hub.projectManager.startEditingName(project.id), NAME_FIELD_DELAY_MS);
   return project;
 }

@@ -47,12 +47,17 @@ export class ProjectFolder {
     const wasOpen = classList.contains('expanded');
     classList.toggle('expanded', isOpen);
     this.rows = rows;
-    if (isOpen) {
-      clearTimeout(this.closingTimer);
-      placeChildren(this.list, rows);
-    } else if (wasOpen) {
-      this.closingTimer = setTimeout(() => placeChildren(this.list, this.rows), CLOSING_MS);
+    if (wasOpen && !isOpen) {
+      this.closingTimer = setTimeout(() => this.placeRows(), CLOSING_MS);
+    } else if (isOpen || this.closingTimer === undefined) {
+      this.placeRows();
     }
+  }
+
+  private placeRows(): void {
+    clearTimeout(this.closingTimer);
+    this.closingTimer = undefined;
+    placeChildren(this.list, this.rows);
   }
 }
 
