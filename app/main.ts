@@ -20,7 +20,7 @@ import { registerBridge } from './lib/window/bridge.ts';
 import { logGpuStatus } from './lib/window/gpu-status.ts';
 import * as mainWindow from './lib/window/main-window.ts';
 import * as openExternal from './lib/window/open-external.ts';
-import { holdUntilSaved } from './lib/window/page-save.ts';
+import { holdUntilSaved, holdUntilWritten } from './lib/window/page-save.ts';
 import * as rendererLog from './lib/window/renderer-log.ts';
 import { isWindows11 } from './lib/window/window-effects.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
@@ -247,7 +247,8 @@ function installExitHooks(): void {
   });
   app.on('before-quit', (event) => {
     // The page saves through the helper, which the cleanup stops.
-    if (!holdUntilSaved(mainWindow.getMainWindow(), event, quit)) cleanupOnExit();
+    if (holdUntilSaved(mainWindow.getMainWindow(), event, quit) || holdUntilWritten(event, quit)) return;
+    cleanupOnExit();
   });
   app.on('will-quit', cleanupOnExit);
   process.on('exit', cleanupOnExit);

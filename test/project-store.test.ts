@@ -2,6 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pendingFileWork } from '../app/lib/window/page-files.ts';
 import { testChat } from '../app/src/js/testing/storage-kit.ts';
 import { type RunningHelper, startHelper } from '../peers/helper/helper.ts';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
@@ -386,4 +387,54 @@ test('the settings that outlive local storage', async () => {
   await writeFile(inData('durable-settings.json'), 'damaged');
   expect(await manager.saveHelperSettings({ customPrompt: 'Be kind' })).toBe(true);
   expect(await (await openPage()).manager.loadHelperSettings()).toMatchObject({ customPrompt: 'Be kind' });
+});
+
+test('what a page hands over as it goes is in the store, and no older save replaces it', async () => {
+  const page = await store('chat-1', 'chat-2');
+  const chat = await page.chat('chat-1');
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const send = fetch;
+  const holdOne = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+    await held;
+    return send(...request);
+  });
+  // A change that only its mark tells of, in a save that is on its way.
+  Object.assign(chat.timeline?.[0] ?? {}, { content: 'Reply A' });
+  page.manager.markChatLocallyDirty('chat-1');
+  const saved = page.save();
+  await vi.waitFor(() => expect(holdOne).toHaveBeenCalled());
+  Object.assign(chat.timeline?.[0] ?? {}, { content: 'Reply B' });
+  page.store.removeChat('chat-2');
+  page.store.addChat('default', testChat('chat-3'));
+  page.manager.handOverUnsaved();
+  await pendingFileWork();
+  release();
+  await saved;
+  holdOne.mockRestore();
+
+  const again = await openPage();
+  expect(chatIds(again)).toEqual(['chat-1', 'chat-3']);
+  expect((await again.chat('chat-1')).timeline).toMatchObject([{ content: 'Reply B' }]);
+  expect((await again.chat('chat-3')).timeline).toHaveLength(1);
+  await expect(read(chatFile('chat-2'))).rejects.toThrow('ENOENT');
+});
+
+test('a page that doesn’t know the stored list hands over its chats, but no list', async () => {
+  await store('chat-1');
+  const before = await read(MANIFEST);
+  const json = { success: false, status: 'read_error', code: 'STORAGE_BUSY' };
+  switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 503, json }];
+  const page = await openPage({ startWaitMs: 0 });
+  page.store.addChat('default', testChat('chat-2'));
+  page.manager.saveToLocal();
+  page.manager.handOverUnsaved();
+  await pendingFileWork();
+  expect(await read(MANIFEST)).toBe(before);
+  expect(await read(chatFile('chat-2'))).toContain('Reply 0');
+  // Nothing of this page may outlast the test.
+  switches.faults = [];
+  await vi.waitFor(async () => expect(await read(MANIFEST)).toContain('chat-2'));
 });

@@ -88,21 +88,30 @@ test('a turn reaches the site with its transcript, in its own account, also past
   expect(peers.commitOf(teamKey, chatId)).toBeUndefined();
 });
 
+async function endAndStart(end: () => unknown): Promise<void> {
+  const { ended } = run.application;
+  await end();
+  await ended;
+  await run.start();
+}
+
 test.each([
-  ['its window is closed', () => run.quit()],
-  ['it is told to end', () => run.application.host.kill('SIGTERM') && run.application.ended],
+  ['its window is closed', () => run.restart()],
+  ['it is told to end', () => endAndStart(() => run.application.host.kill('SIGTERM'))],
+  ['the system closes its window', () => endAndStart(() => run.page.close({ runBeforeUnload: true }))],
+  ['its page is reloaded', () => run.reload()],
 ])('the last change is saved when %s', async (how, end) => {
   await run.newChat();
   const chatId = await openChatId();
+  const projectId = await run.page.evaluate('app.activeProjectId');
   // No save comes by itself any more.
-  await run.page.evaluate(`{
+  await run.page.evaluate(`(async () => {
     const saves = app.projectManager.syncManager.saves;
     clearTimeout(saves.localSaveTimer);
     saves.localSaveTimer = -1;
-    app.chatManager.renameById('${chatId}', '${how}');
-  }`);
+    await app.chatManager.renameById('${chatId}', '${how}');
+  })()`);
   await end();
-  expect(await stored('manifest.json')).toContain(how);
-  await run.start();
   await run.waitForText(how, '#chat-list');
+  expect(await stored(`${projectId}/chats/${chatId}.json`)).toContain(how);
 });

@@ -17,7 +17,7 @@ import { deleteSecret, readSecrets, writeSecret } from '../system/secrets.ts';
 import { getMainWindow, isTrustedCaller, sendToPage } from './main-window.ts';
 import { openExternal } from './open-external.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
-import { confirmSaveBeforeExit } from './page-save.ts';
+import { confirmSaveBeforeExit, whenHandedOverFilesAreWritten } from './page-save.ts';
 import { logRendererDiagnostic } from './renderer-log.ts';
 import { isWindows11 } from './window-effects.ts';
 
@@ -46,7 +46,12 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
     getWsUrl,
     getConfig: () => launch.config,
     getTheme: () => (platform.nativeTheme.shouldUseDarkColors ? 'dark' : 'light'),
-    getUserDataPath: () => platform.app.getPath('userData'),
+
+    /** A reloaded page asks this before it reads its chats, and must find what the page before it left. */
+    async getUserDataPath() {
+      await whenHandedOverFilesAreWritten();
+      return platform.app.getPath('userData');
+    },
 
     async selectDirectory() {
       const window = getMainWindow();

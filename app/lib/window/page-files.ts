@@ -9,10 +9,19 @@ import { replaceFile } from '../system/replace-file.ts';
 
 const OWNER_ONLY = 0o600;
 
+const running = new Set<Promise<unknown>>();
+
 /** What the page asks of one file happens in the order of its requests, awaited or not. */
 async function onFile<T>(path: unknown, job: (path: string) => Promise<T>): Promise<T> {
   if (typeof path !== 'string' || path === '') throw new TypeError('The path must be a text');
-  return inOrder(resolve(path), () => job(path));
+  const result = inOrder(resolve(path), () => job(path));
+  running.add(result);
+  return result.finally(() => running.delete(result));
+}
+
+/** Ends with the operations that have been asked for so far; null when there are none. */
+export function pendingFileWork(): Promise<unknown> | null {
+  return running.size > 0 ? Promise.allSettled(running) : null;
 }
 
 export async function writeFile(path: unknown, text: unknown): Promise<Result> {

@@ -2,12 +2,14 @@
 import type { HostEndEvent, HostWindow } from '../../platform/host-platform.ts';
 import { atMost } from '../../src/js/core/at-most.ts';
 import type { BridgeEvents } from '../../src/js/core/bridge.ts';
+import { pendingFileWork } from './page-files.ts';
 
 /** A page that hangs must not keep the application from ending. */
 const SAVE_LIMIT_MS = 3000;
 
 const saves = new WeakMap<HostWindow, Promise<void> | 'over'>();
 let endWait = () => {};
+let hasWaitedForFiles = false;
 
 /** The page's answer. */
 export function confirmSaveBeforeExit(): void {
@@ -41,5 +43,22 @@ export function holdUntilSaved(
   saves.set(window, save);
   event.preventDefault();
   void save.then(endAgain);
+  return true;
+}
+
+/** A page that went without having saved has left its changes with the host's files. */
+export async function whenHandedOverFilesAreWritten(): Promise<void> {
+  const work = pendingFileWork();
+  if (work) await atMost(work, SAVE_LIMIT_MS);
+}
+
+/** As `holdUntilSaved`, for those files. */
+export function holdUntilWritten(event: HostEndEvent, endAgain: () => void): boolean {
+  if (hasWaitedForFiles || !pendingFileWork()) return false;
+  event.preventDefault();
+  void whenHandedOverFilesAreWritten().then(() => {
+    hasWaitedForFiles = true;
+    endAgain();
+  });
   return true;
 }

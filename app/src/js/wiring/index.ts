@@ -9,12 +9,13 @@ import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
 import { wireRewind } from './wire-rewind.ts';
 import { wireRojo } from './wire-rojo.ts';
+import { wireSaves } from './wire-saves.ts';
 import { wireSetup } from './wire-setup.ts';
 import { wireSidebar } from './wire-sidebar.ts';
 import { wireWindow } from './wire-window.ts';
 
 export function bindAllEvents(hub: Hub): void {
-  for (const wire of [wireWindow, wireSidebar, wireMisc, wireModals, wireComposer, wireIpc]) {
+  for (const wire of [wireWindow, wireSidebar, wireMisc, wireModals, wireComposer, wireIpc, wireSaves]) {
     wire(hub);
   }
 

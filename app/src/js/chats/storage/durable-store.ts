@@ -2,7 +2,7 @@
 import type { HelperSettings } from '../../core/contracts/chats.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, Project } from '../../core/records.ts';
-import { writeStorageSnapshot } from './flush.ts';
+import { handOverSnapshot, writeStorageSnapshot } from './flush.ts';
 import { encodeJson } from './json-writer.ts';
 import { EMPTY_STORE, type IsRemoved, type KnownStore, storeOfTree } from './known-store.ts';
 import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
@@ -99,6 +99,19 @@ export class DurableStore {
     if (result.manifestIsStale) this.treeIsKnown = false;
     if (result.committed) await this.cleanUp();
     return result.committed;
+  }
+
+  /** A save without a single pause, and without a word on how it went. */
+  handOver(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): void {
+    const { known, isRemoved } = this;
+    const mayDelete = !this.storageRecoveryPending;
+    const request = { projects, dirtyChatIds, known, isRemoved, mayDelete };
+    handOverSnapshot(
+      this.client,
+      this.paths,
+      request,
+      this.treeIsKnown && this.damagedManifest === undefined,
+    );
   }
 
   /** One read for each file, however many ask for the chat. */

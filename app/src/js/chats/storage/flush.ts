@@ -4,7 +4,7 @@ import { isUnwritableChat } from '../../core/storage-state.ts';
 import { encodeJson } from './json-writer.ts';
 import type { IsRemoved, KnownChat, KnownStore } from './known-store.ts';
 import { serializeManifest } from './project-tree.ts';
-import { computeChatFingerprint, serializeChatForStorage } from './serialize-chat.ts';
+import { computeChatFingerprint, serializeChatForStorage, storedRecord } from './serialize-chat.ts';
 import type { StorageClient } from './storage-client.ts';
 import type { ChatTarget, StorePaths } from './store-paths.ts';
 import { WorkSlices } from './work-slices.ts';
@@ -37,15 +37,10 @@ interface Entry {
   chat: Chat;
 }
 
-export async function writeStorageSnapshot(
-  client: StorageClient,
+function compareWithStore(
   paths: StorePaths,
-  request: FlushRequest,
-): Promise<FlushResult> {
-  const { known, projects } = request;
-  // All of this before the first pause: the manifest describes the chats of one moment.
-  const manifest = serializeManifest(projects, paths);
-  const projectIds = new Set(projects.map(({ id }) => id));
+  { projects, known, isRemoved }: Pick<FlushRequest, 'projects' | 'known' | 'isRemoved'>,
+) {
   const entries = projects.flatMap((project) =>
     project.chats.map(
       (chat): Entry => ({
@@ -55,10 +50,21 @@ export async function writeStorageSnapshot(
       }),
     ),
   );
-
   const listed = new Set(entries.map(({ path }) => path));
   const stale = [...known.chats].filter(([path]) => !listed.has(path));
-  const hasLostChats = stale.some(([, { target }]) => !request.isRemoved(target.chat_id));
+  return { entries, stale, hasLostChats: stale.some(([, { target }]) => !isRemoved(target.chat_id)) };
+}
+
+export async function writeStorageSnapshot(
+  client: StorageClient,
+  paths: StorePaths,
+  request: FlushRequest,
+): Promise<FlushResult> {
+  const { known, projects } = request;
+  // All of this before the first pause: the manifest describes the chats of one moment.
+  const manifest = serializeManifest(projects, paths);
+  const projectIds = new Set(projects.map(({ id }) => id));
+  const { entries, stale, hasLostChats } = compareWithStore(paths, request);
   if (hasLostChats) console.error('[STORAGE] The tree lacks chats that nobody has removed');
 
   const chats = new Map<string, KnownChat>();
@@ -80,7 +86,7 @@ export async function writeStorageSnapshot(
       const { chatJson, chatHash, length } = await serializeChatForStorage(chat, slices);
       lastFlushLargestChatChars = Math.max(lastFlushLargestChatChars, length);
       if (chatHash !== before.hash) {
-        const written = await client.commitWithRecovery(target, chatJson);
+        const written = await client.commitWithRecovery(target, chatJson, request.isUrgent);
         if (!written.success) throw new Error(written.error);
       }
       chats.set(path, { target, hash: chatHash, fingerprint });
@@ -135,4 +141,25 @@ async function deleteStaleChat(client: StorageClient, path: string, { target }: 
   const result = await client.deleteStorageFile(target);
   if (!result.success) console.error('[STORAGE] Failed to delete stale chat file:', path, result.error);
   return result.success;
+}
+
+/** What a flush would write, all at once and past the helper: the page won't live to hear any answer. */
+export function handOverSnapshot(
+  client: StorageClient,
+  paths: StorePaths,
+  request: Pick<FlushRequest, 'projects' | 'dirtyChatIds' | 'known' | 'isRemoved' | 'mayDelete'>,
+  mayReplaceManifest: boolean,
+): void {
+  const { known, dirtyChatIds } = request;
+  const { entries, stale, hasLostChats } = compareWithStore(paths, request);
+  for (const { path, target, chat } of entries) {
+    if (isUnwritableChat(chat)) continue;
+    if (dirtyChatIds.has(chat.id) || known.chats.get(path)?.fingerprint !== computeChatFingerprint(chat)) {
+      client.handOver(target, storedRecord(chat));
+    }
+  }
+  if (!mayReplaceManifest || hasLostChats) return;
+  const manifest = serializeManifest(request.projects, paths);
+  if (manifest !== known.manifest) client.handOver({ kind: 'manifest' }, JSON.parse(manifest));
+  if (request.mayDelete) for (const [, { target }] of stale) client.handOver(target, null);
 }

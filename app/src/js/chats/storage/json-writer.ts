@@ -58,8 +58,11 @@ export class JsonWriter {
   }
 }
 
-export async function toBlob(parts: readonly (string | Uint8Array<ArrayBuffer>)[]): Promise<Blob> {
-  const slices = new WorkSlices();
+export async function toBlob(
+  parts: readonly (string | Uint8Array<ArrayBuffer>)[],
+  isUrgent?: () => boolean,
+): Promise<Blob> {
+  const slices = new WorkSlices(isUrgent);
   const blobs: Blob[] = [];
   for (const part of parts) {
     if (slices.isOver) await slices.next();

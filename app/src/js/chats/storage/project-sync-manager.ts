@@ -41,6 +41,8 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   });
   private loadProblem: LoadProblem | null = null;
   private locallyDirtyChatIds = new Set<string>();
+  /** Those that the running save has taken over. */
+  private savingChatIds: ReadonlySet<string> = new Set();
   private opening: Promise<void> | null = null;
   private readonly saves: SaveQueue;
 
@@ -204,6 +206,15 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     if (this.saves.failureCount > 0 || this.saves.isSaving) void this.saves.saveNow();
   }
 
+  hurrySave(): void {
+    if (this.saves.isPending) void this.saves.saveNow();
+  }
+
+  handOverUnsaved(): void {
+    if (!this.treeIsInStore || !this.saves.isPending) return;
+    this.durable?.handOver(this.hub.projects, new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]));
+  }
+
   private async saveBeforeExit(): Promise<void> {
     if (this.hub.promptStashDirtyFlag) this.hub.savePromptStash();
     if (!this.saves.isPending) return;
@@ -213,9 +224,11 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     for (;;) {
       await this.saves.idle();
       await this.saves.saveNow();
-      if (this.saves.failureCount === 0) return;
+      if (this.saves.failureCount === 0) break;
       await new Promise((resolve) => setTimeout(resolve, EXIT_RETRY_PAUSE_MS));
     }
+    // The end of the system's session can be called off.
+    if (this.durable) this.durable.isClosing = false;
   }
 
   private async flush(): Promise<boolean | null> {
@@ -228,6 +241,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     // Marks made from now on belong to the next save.
     const dirtyChatIds = this.locallyDirtyChatIds;
     this.locallyDirtyChatIds = new Set();
+    this.savingChatIds = dirtyChatIds;
     let committed = false;
     try {
       committed = await durable.save(hub.projects, dirtyChatIds);
@@ -235,6 +249,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       console.error('[STORAGE] Filesystem write error:', error);
       saveToLocalStorage(hub.projects);
     }
+    this.savingChatIds = new Set();
     if (!committed) for (const chatId of dirtyChatIds) this.markChatLocallyDirty(chatId);
     if (!durable.treeIsKnown) void this.openTree(durable);
     return committed && hasJoined;

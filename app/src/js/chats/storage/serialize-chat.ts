@@ -25,7 +25,7 @@ export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
  */
 export async function serializeChatForStorage(chat: Chat, slices: WorkSlices): Promise<SerializedChat> {
   const writer = new JsonWriter(slices);
-  await addRecord(writer, storedFields(chat));
+  await addRecord(writer, fieldsOf(storedRecord(chat)));
   return { chatJson: writer.finish(), chatHash: writer.hash, length: writer.length };
 }
 
@@ -54,11 +54,11 @@ async function addRecord(writer: JsonWriter, fields: [string, unknown][]): Promi
 }
 
 /** What goes into the file. A long timeline stands last, where a reader finds the rest first. */
-function storedFields(chat: Chat): [string, unknown][] {
+export function storedRecord(chat: Chat): Partial<Chat> {
   const { storageRevision, ...stored } = sanitizeChatForStorage(chat);
   const { timeline, ...rest } = stored;
   const isLong = (timeline?.length ?? 0) >= CHUNKED_SERIALIZE_MIN_TIMELINE_ITEMS;
-  return fieldsOf(isLong ? { ...rest, timeline } : stored);
+  return isLong ? { ...rest, timeline } : stored;
 }
 
 /** Lists as they are now: what joins them later is left for the next time. */

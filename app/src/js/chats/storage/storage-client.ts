@@ -89,8 +89,12 @@ export class StorageClient {
   }
 
   /** A document that is blocked because its file was damaged is recovered once, then written. */
-  async commitWithRecovery(target: StorageTarget, json: JsonBytes): Promise<StorageWrite> {
-    const result = await this.writeStorageFile(target, json);
+  async commitWithRecovery(
+    target: StorageTarget,
+    json: JsonBytes,
+    isUrgent?: () => boolean,
+  ): Promise<StorageWrite> {
+    const result = await this.writeStorageFile(target, json, isUrgent);
     if (result.success || result.code !== 'STORAGE_RECOVERY_REQUIRED') return result;
 
     const path = this.paths.of(target);
@@ -104,7 +108,7 @@ export class StorageClient {
     }
     if (!Number.isFinite(recovery.revision)) this.storageRevisions.delete(revisionKeyOf(target));
     console.log('[STORAGE][RECOVERY] Recovered storage; retrying commit:', path);
-    return this.writeStorageFile(target, json);
+    return this.writeStorageFile(target, json, isUrgent);
   }
 
   /** The helper also removes the backups and remembers the deletion; the host only removes the file. */
@@ -119,6 +123,19 @@ export class StorageClient {
     }
     this.storageRevisions.delete(revisionKeyOf(target));
     return { success: true };
+  }
+
+  /**
+   * Leaves a document, or with null its deletion, to the host. It gets the next revision while the page stays with the one
+   * that it knows, so an older commit that is still on its way, or still being made, is refused.
+   */
+  handOver(target: StorageTarget, content: object | null): void {
+    const path = this.paths.of(target);
+    if (!path) return;
+    const storageRevision = (this.storageRevisions.get(revisionKeyOf(target)) ?? 0) + 1;
+    // The host logs what fails.
+    if (content) void this.files.writeFile?.(path, JSON.stringify({ storageRevision, ...content }));
+    else void this.files.deleteFile?.(path);
   }
 
   /** Asks the helper, once in the page's life, to clear the backups that no chat owns any more. */
@@ -166,8 +183,12 @@ export class StorageClient {
     else if (code === 'STORAGE_STALE_REVISION') this.storageRevisions.delete(key);
   }
 
-  private async writeStorageFile(target: StorageTarget, json: JsonBytes): Promise<StorageWrite> {
-    const answer = await this.commitThroughHelper(target, json);
+  private async writeStorageFile(
+    target: StorageTarget,
+    json: JsonBytes,
+    isUrgent?: () => boolean,
+  ): Promise<StorageWrite> {
+    const answer = await this.commitThroughHelper(target, json, isUrgent);
     if (answer) return answer.success ? { success: true } : failureOf(answer, 'Storage write failed');
 
     // With the next revision a late commit of an earlier version, still on its way to the helper, is refused.
@@ -183,7 +204,11 @@ export class StorageClient {
   }
 
   /** Null as for `tryHelperStorage`. */
-  private async commitThroughHelper(target: StorageTarget, json: JsonBytes): Promise<StorageResult | null> {
+  private async commitThroughHelper(
+    target: StorageTarget,
+    json: JsonBytes,
+    isUrgent?: () => boolean,
+  ): Promise<StorageResult | null> {
     const key = revisionKeyOf(target);
     if (!this.storageRevisions.has(key)) {
       const current = await this.tryHelperStorage('load', target);
@@ -194,7 +219,7 @@ export class StorageClient {
     const revision = this.storageRevisions.get(key) ?? 0;
     const request = JSON.stringify({ ...target, expected_revision: revision }).slice(0, -1);
     const body = [request, ',"content":', ...withRevision(json, revision + 1), '}'];
-    return this.tryHelperStorage('commit', target, await toBlob(body));
+    return this.tryHelperStorage('commit', target, await toBlob(body, isUrgent));
   }
 
   private async readThroughHost(target: StorageTarget): Promise<StorageRead> {

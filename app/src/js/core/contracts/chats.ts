@@ -46,6 +46,10 @@ export interface ProjectSyncManagerApi {
   retryLocalSave(): Promise<void>;
   /** For a helper that is back: a failed save needn't wait for its retry. */
   retryFailedSave(): void;
+  /** For a page that may be about to go: a save that is due needn't wait for its time. */
+  hurrySave(): void;
+  /** For a page that goes this moment: gives what is unsaved to the host, which outlives it. */
+  handOverUnsaved(): void;
   initFilesystem(): Promise<void>;
   /** Puts the loaded tree into the store, beside what the user has made meanwhile. Saves wait for this. */
   seedStore(): void;
