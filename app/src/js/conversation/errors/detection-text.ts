@@ -3,9 +3,16 @@
 // biome-ignore lint/suspicious/noControlCharactersInRegex: programs colour their messages
 const ANSI_SEQUENCE = /\u001b\[[0-?]*[ -/]*[@-~]/g;
 
+/** Some twenty detectors ask about each reply in a row, and a reply can be a megabyte long. */
+let latest = { text: '', normalized: '' };
+
 export function normalizeDetectionText(text: unknown): string {
   if (typeof text !== 'string') return '';
-  return text.toLowerCase().replace(ANSI_SEQUENCE, ' ').replaceAll('\u2019', "'").replace(/\s+/g, ' ').trim();
+  if (text !== latest.text) {
+    const plain = text.toLowerCase().replace(ANSI_SEQUENCE, ' ').replaceAll('\u2019', "'");
+    latest = { text, normalized: plain.replace(/\s+/g, ' ').trim() };
+  }
+  return latest.normalized;
 }
 
 /** A phrase to contain, or a pattern to match. */

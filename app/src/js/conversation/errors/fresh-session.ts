@@ -53,7 +53,7 @@ export function invalidateClaudeFreshSessionAction(hub: Hub, chatId: string): vo
 
 export class FreshSessionRecovery {
   /** By the request in whose course Claude Code printed that the conversation is missing. */
-  private readonly claudeMissingSessionStderrByChat: ChatMap<{ opId: string | undefined }>;
+  private readonly claudeMissingSessionStderrByChat: ChatMap<{ opId: string | undefined; text: string }>;
   /** Chats that have had their one resend since their last finished turn. */
   private readonly claudeMissingSessionRetryByChat: ChatMap<true>;
   private readonly claudeMissingSessionRetryTimers: ChatMap<OwedResend>;
@@ -71,16 +71,17 @@ export class FreshSessionRecovery {
     });
   }
 
-  noteEarlyLine(chatId: string): void {
+  noteEarlyLine(chatId: string, text: string): void {
     console.log('[CLAUDE] Missing-conversation stderr before the terminal error; waiting for it:', chatId);
     this.claudeMissingSessionStderrByChat.set(chatId, {
       opId: this.hub.messageSender.getInFlightOp(chatId)?.id,
+      text,
     });
   }
 
-  hadEarlyLine(chatId: string, request: SentOperation | null): boolean {
+  findEarlyLine(chatId: string, request: SentOperation | null): string | null {
     const line = this.claudeMissingSessionStderrByChat.get(chatId);
-    return line !== undefined && (line.opId === undefined || line.opId === request?.id);
+    return line && (line.opId === undefined || line.opId === request?.id) ? line.text : null;
   }
 
   /** `nothingRan`: the helper vouches that the request changed nothing, so that it may be sent again unasked. */

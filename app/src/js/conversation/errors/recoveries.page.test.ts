@@ -139,9 +139,12 @@ test.each([
 
 test('a fresh session is offered while the request and its model are the latest', async () => {
   Object.assign(chat, { claudeSessionId: 'gone', hasHistory: true });
+  const report = vi.fn();
+  hub.aiProviderAnalytics.trackProviderFail = report;
   type('one');
   receive({ type: 'error', content: 'No conversation found with session ID: gone' });
   fail('Claude Code exited with status 1');
+  expect(report.mock.lastCall?.[0].errorText).toMatch(/status 1\nNo conversation found/);
   await pass(20_000);
   expect([sent(), list.querySelectorAll('.error-card').length]).toEqual([['one'], 1]);
 
@@ -282,5 +285,6 @@ test.each<[(SetupResult | null)[], string, boolean]>([
   expect(ask).toHaveBeenCalledTimes(answers.length);
   expect(list.textContent).toContain(status);
   expect(button('Retry message')?.classList.contains('hidden')).toBe(!offersRetry);
+  expect(document.activeElement).toBe(button(offersRetry ? 'Retry message' : 'Try signing in again'));
   expect(sent()).toEqual(['one']);
 });

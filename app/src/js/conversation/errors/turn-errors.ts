@@ -45,15 +45,18 @@ export function onError(hub: Hub, ctx: FrameContext, recoveries: Recoveries): vo
   const { text: fullText, code } = readError(msg);
   const isFinal = code !== '' || readText(msg.error) !== '';
   if (chatId && !isFinal && hub.isChatProcessing(chatId) && isClaudeMissingSessionMessage(fullText)) {
-    freshSession.noteEarlyLine(chatId);
+    freshSession.noteEarlyLine(chatId, fullText);
     return;
   }
   if (chatId) freshSession.cancel(chatId);
   const text = stripAppServerDebugNoise(fullText);
   endTurn(hub, ctx, 'error', fullText, (chat, request) => {
     const turn = describeFailedTurn(hub, chat, request);
-    const failure = classifyTurnError({ text, code }, turn, freshSession.hadEarlyLine(chat.id, request));
-    aside(() => showFailure(hub, recoveries, failure, { chat, request, turn, text, code }));
+    const earlyLine = freshSession.findEarlyLine(chat.id, request);
+    const failure = classifyTurnError({ text, code }, turn, earlyLine !== null);
+    // The report needs the reason, which the turn's own error may not name.
+    const told = earlyLine && !isClaudeMissingSessionMessage(text) ? `${text}\n${earlyLine}` : text;
+    aside(() => showFailure(hub, recoveries, failure, { chat, request, turn, text: told, code }));
     if (failure.kind !== 'missing_session') persistProviderSessionState(hub, ctx, chat, request);
   });
 }

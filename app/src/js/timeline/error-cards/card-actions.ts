@@ -6,6 +6,7 @@ import {
   createActionRow,
   createCardButton,
   createStatusLine,
+  offerFocus,
   showButton,
   showStatus,
 } from './card-controls.ts';
@@ -92,5 +93,6 @@ async function reinstallClaudeCliFromChatCta(
   } else {
     showButton(button, 'Try reinstalling again', 'ready');
     showStatus(status, error || 'Claude Code reinstall failed.', 'error');
+    offerFocus(button);
   }
 }

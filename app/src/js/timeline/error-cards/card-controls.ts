@@ -35,3 +35,11 @@ export function showButton(
   button.disabled = state !== 'ready';
   button.ariaBusy = String(state === 'busy');
 }
+
+/** A button drops the focus when it is disabled. The way on gets it, unless the user has put it elsewhere. */
+export function offerFocus(button: HTMLButtonElement): void {
+  const { activeElement, body } = document;
+  if (activeElement === body || activeElement?.parentElement === button.parentElement) {
+    button.focus({ preventScroll: true });
+  }
+}

@@ -10,6 +10,7 @@ import {
   createActionRow,
   createCardButton,
   createStatusLine,
+  offerFocus,
   showButton,
   showStatus,
 } from './card-controls.ts';
@@ -96,6 +97,7 @@ async function startCodexLoginFromChatCta(hub: Hub, { signIn, retry, status }: C
   if (!started.success) {
     showButton(signIn, TRY_AGAIN_LABEL, 'ready');
     showStatus(status, started.error || 'Could not open ChatGPT sign-in.', 'error');
+    offerFocus(signIn);
     return;
   }
   showButton(signIn, 'Waiting for ChatGPT sign-in...', 'busy');
@@ -108,9 +110,11 @@ async function startCodexLoginFromChatCta(hub: Hub, { signIn, retry, status }: C
   showButton(signIn, TRY_AGAIN_LABEL, 'ready');
   if (typeof outcome === 'object') {
     showStatus(status, `ChatGPT sign-in did not finish: ${outcome.error}`, 'error');
+    offerFocus(signIn);
     return;
   }
   retry.classList.remove('hidden');
+  offerFocus(retry);
   if (outcome === 'timeout') {
     showStatus(status, 'Once you have signed in, retry your message.');
     return;
