@@ -46,6 +46,7 @@ const SAME = [
   "printf 'a b c\\n' | { read x y; echo \"$x|$y\"; }; eval 'v=5; echo $v'; echo $v",
   'X=1 printenv X; echo "[$X]"; export A=1; unset A; echo "[$A]"; echo a; exit 3; echo b',
   'cd src && ls && cd deep; cat ../../a.txt; cd nope 2> /dev/null || echo failed',
+  'f() { local v=1; echo "$1"; }; f a; echo "$v"; (exit 3); echo on; echo x | read v; echo "$v"; eval "exit 3"; echo off',
   // redirections and pipes
   'echo a > o; echo b >> o; cat < o; : > o; cat o; { echo out; ls nope; } &> all; wc -l < all',
   'ls nope > both 2>&1; wc -l < both; ls nope 2>&1 | wc -l; ls nope 2>/dev/null; echo $?; echo err >&2',
@@ -80,46 +81,13 @@ const DIFFERENT: readonly Difference[] = [
   ],
   ['echo $UNSET x', 'an expansion without text is an empty argument', { stdout: ' x\n' }],
   [
-    'x=a.txt; echo ~ {a,b} ${x%.txt}',
-    'no tilde, no braces, and a parameter is never cut or replaced',
-    { stdout: '~ {a,b} a.txt\n' },
-  ],
-  [
     'touch .x; echo *',
     'a pattern matches hidden files too',
     { stdout: '.x a.txt b.lua csv empty nums sp ace.txt src\n', written: { '.x': '' } },
   ],
-  ['echo "src"/*', 'a word with a quoted part is no pattern', { stdout: 'src/*\n' }],
-  ['[[ "a*" == "a*" && abc != "a*" ]]', 'quotes protect no pattern', { exitCode: 1 }],
   ['echo a\\\\b', 'a backslash stays outside quotes, since it separates folders', { stdout: 'a\\\\b\n' }],
-  [
-    'echo $((010)) $((1 ? 2 : 3)); ((1 / 0))',
-    'arithmetic is decimal, knows no choice and never fails',
-    { stdout: '10 0\n', exitCode: 1 },
-  ],
-  ['x="1+2"; echo $((x))', 'a variable holds a number, no expression', { stdout: '0\n' }],
-  ['f() { echo "$1"; }; f a', 'functions see no arguments', { stdout: '\n' }],
-  ['f() { local v=1; }; f; echo "$v"', 'every variable is global', { stdout: '1\n' }],
-  ['(exit 3); echo on', 'an exit in a group ends the script', { exitCode: 3 }],
-  ['eval "exit 3"; echo on', 'an exit in an eval ends only that', { stdout: 'on\n' }],
-  ['set -e; false; echo on', 'shell options have no effect', { stdout: 'on\n' }],
-  [
-    '(cd src); ls src; echo x | read v; echo "$v"',
-    'the stages of a pipe run in this shell',
-    { stdout: 'deep\nm.lua\nx\n' },
-  ],
-  [
-    'printf "a\\nb\\n" | { read x; read y; echo "$y"; }',
-    'only the first command of a group gets its input',
-    { stdout: '\n' },
-  ],
   ['> new', 'redirections alone do nothing', { stdout: '' }],
-  [
-    'cat a.txt >| new',
-    'of the redirections only the common ones are known',
-    { exitCode: 2, complains: true },
-  ],
-  ['time ls; seq 3', 'only the commands of the table exist', { exitCode: 127, complains: true }],
+  ['seq 3', 'only the commands of the table exist', { exitCode: 127, complains: true }],
   ['cat nope; echo on', 'a file that cannot be read ends the run', { exitCode: 1, complains: true }],
   ['cat -n a.txt', 'cat takes every argument for a file', { exitCode: 1, complains: true }],
   [
@@ -128,18 +96,6 @@ const DIFFERENT: readonly Difference[] = [
     { stdout: 'nums:\nnums\n\na.txt:\na.txt\n' },
   ],
   ['wc a.txt nums', 'wc neither pads nor adds up', { stdout: '3 3 14 a.txt\n4 4 9 nums\n' }],
-  ['cut -d, -f2- csv', 'cut knows no open ranges', { stdout: '\n\n' }],
-  [
-    'printf "%s\\n" a b; printf "%5d\\n" 3',
-    'printf uses its format once and knows no widths',
-    { stdout: 'a\n%5d\n' },
-  ],
-  [
-    'while IFS=, read -r a b; do echo "$a"; done < csv',
-    'read splits at white space alone',
-    { stdout: 'a,b,c\n1,2,3\n' },
-  ],
-  ['echo a b | xargs -n 1 echo', 'xargs runs its command once', { stdout: 'a b\n' }],
   [
     "grep '(x)' b.lua",
     'a bare parenthesis groups in basic patterns too',
@@ -150,7 +106,6 @@ const DIFFERENT: readonly Difference[] = [
     'find refuses what it does not know',
     { exitCode: 1, complains: true },
   ],
-  ['mv a.txt src', 'mv renames, and cp writes, to exactly the path given', { exitCode: 1, complains: true }],
 ];
 
 describe.skipIf(spawnSync('bash', ['--version']).error)('beside Bash', () => {

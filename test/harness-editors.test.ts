@@ -48,7 +48,10 @@ sed -n 's/fig/x/p' fruit.txt
 sed 's/./X/;s/.$//;s/[^a-z]/_/g' emoji.txt
 cat open.txt | sed -n p - fruit.txt
 sed -i -E 's/^local (\w+)/let \1/;/^end/d' old.lua new.lua; cat old.lua new.lua
+sed -E 's/e{,2}/E/' fruit.txt
 sed 's/a/b' fruit.txt
+gawk '{print 1.50, $1}' open.txt fruit.txt
+echo | gawk -F , '{print NF}'
 sed -E 's/(a)/\2/' fruit.txt
 sed 0,3p fruit.txt
 gawk '{print $2, $1}' fruit.txt
@@ -79,55 +82,8 @@ diff old.lua
 const DIFFERENT: readonly Difference[] = [
   ["sed 's/o/0/' open.txt", 'the last line always gets its line end', { stdout: '0ne two\nthree\n' }],
   ['sed 1d dos.txt', 'CR LF is read as LF', { stdout: 'c d\n' }],
-  [
-    "sed 's/i/I/2g' fruit.txt",
-    'with g every match is replaced, whatever the number',
-    { stdout: 'pear 3\nfIg  7\n\napple 12\nfIg 7\n  kIwI 1\n' },
-  ],
   ['sed -n 1p fruit.txt open.txt', 'every file counts its lines from 1', { stdout: 'pear 3\none two\n' }],
-  [
-    'sed -i -n 2p fruit.txt; cat fruit.txt',
-    'a file edited in place loses only deleted lines',
-    { stdout: 'pear 3\nfig  7\n\napple 12\nfig 7\n  kiwi 1\n' },
-  ],
-  [
-    'sed -i 2q fruit.txt; cat fruit.txt',
-    'a file edited in place keeps what follows a q',
-    { stdout: 'pear 3\nfig  7\n\napple 12\nfig 7\n  kiwi 1\n' },
-  ],
-  [
-    'sed -i.bak p fruit.txt; ls',
-    'no backup is made',
-    { stdout: 'dos.txt\nemoji.txt\nempty.txt\nfruit.txt\nnew.lua\nold.lua\nopen.txt\ntable.csv\n' },
-  ],
-  [
-    "sed 's/one/\\U&/' open.txt",
-    'a backslashed letter other than n and t is that letter',
-    { stdout: 'Uone two\nthree\n' },
-  ],
-  [
-    "sed 's/\\<t/T/' open.txt",
-    '\\< matches the character; \\b is the word boundary',
-    { stdout: 'one two\nthree\n' },
-  ],
-  ["sed -E 's/e{,2}/E/' open.txt", 'a repetition needs its lower bound', { stdout: 'one two\nthree\n' }],
   ["sed '2!d' fruit.txt", 'commands beyond p, =, d, q and s are refused', { exitCode: 1, complains: true }],
-  ["gawk '{print 1.50}' open.txt", 'numbers are printed as written', { stdout: '1.50\n1.50\n' }],
-  [
-    "gawk '{print $1}' open.txt fruit.txt",
-    'files are joined as they are, so an open last line runs on',
-    { stdout: 'one\nthreepear\nfig\n\napple\nfig\nkiwi\n' },
-  ],
-  [
-    "gawk -F ' ' '{print $2}' fruit.txt",
-    'a separator of one character is literal, a blank too',
-    { stdout: '3\n\n\n12\n7\n\n' },
-  ],
-  [
-    "echo | gawk -F , '{print NF}'",
-    'an empty line has one field when the separator is one character',
-    { stdout: '1\n' },
-  ],
   [
     "gawk '{print $NF}' fruit.txt",
     'programs beyond print and simple patterns are refused',

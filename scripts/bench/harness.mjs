@@ -1,14 +1,68 @@
+import { startRun } from '../bench-kit.mjs';
 import { loadModule } from '../load-module.mjs';
+
+/** @type {typeof import('../../app/src/js/quorvex-harness/bench.ts')} */
+const { benchHarness, benchProject } = await loadModule('app/src/js/quorvex-harness/bench.ts');
+
+const ROUNDS = 5;
+const SEARCH = 'rg -n "function update" src';
+/** `cat` waits for each file before it asks for the next. */
+const ONE_AT_A_TIME = 'find src -type f | xargs cat | rg -n "function update"';
+const RUNAWAY = String.raw`echo 'local function update part amount and so on' | grep -E '(\w+ ?)+\1;'`;
+
+const NOTE_RESPONSES = `{
+  const send = app.wsManager.send.bind(app.wsManager);
+  globalThis.responses = [];
+  app.wsManager.send = (frame) => {
+    if (frame.type === 'quorvex_harness_response') responses.push([frame.duration_ms, frame.exit_code, frame.stderr]);
+    return send(frame);
+  };
+}`;
+
+/** What a user waits for: through window, socket and local helper. */
+async function benchThroughSocket() {
+  const { grepMs, writeFiles } = await benchProject();
+  const lines = [
+    writeFiles,
+    ...Array.from({ length: ROUNDS }, () => [SEARCH, ONE_AT_A_TIME, RUNAWAY]).flat(),
+  ];
+  const steps = lines.map((line) => ({ run: line }));
+  const run = await startRun({ switches: { turns: [{ prompt: 'search', steps }] } });
+  try {
+    await run.page.evaluate(NOTE_RESPONSES);
+    await run.ask('search');
+    await run.page.waitForFunction(`responses.length === ${lines.length}`, {
+      polling: 500,
+      timeout: 300_000,
+    });
+    const responses = /** @type {[ms: number, exitCode: number, stderr: string][]} */ (
+      await run.page.evaluate('responses')
+    );
+    const medianOf = (/** @type {string} */ line, exitCode = 0) => {
+      const own = responses.filter((_, index) => lines[index] === line);
+      const failed = own.find(([, code]) => code !== exitCode);
+      if (failed) throw new Error(`Exit code ${failed[1]}: ${failed[2]}`);
+      return own.map(([ms]) => ms).sort((a, b) => a - b)[own.length >> 1] ?? Number.NaN;
+    };
+    medianOf(writeFiles);
+    const search = { name: 'rg, 2,000 files, through the socket', ours: medianOf(SEARCH) };
+    return [
+      { ...search, other: 'one by one', theirs: medianOf(ONE_AT_A_TIME) },
+      { ...search, other: 'GNU grep', theirs: grepMs },
+      { name: 'a runaway pattern is stopped', ours: medianOf(RUNAWAY, 2), other: 'at most', theirs: 100 },
+    ];
+  } finally {
+    await run.close();
+  }
+}
 
 /** @returns {Promise<import('../bench-kit.mjs').Row[]>} */
 export async function bench() {
-  /** @type {{ benchHarness(): Promise<{ name: string, harnessMs: number, realMs: number }[]> }} */
-  const { benchHarness } = await loadModule('app/src/js/quorvex-harness/bench.ts');
-  const rows = await benchHarness();
-  return rows.map(({ name, harnessMs, realMs }) => ({
+  const rows = (await benchHarness()).map(({ name, harnessMs, realMs }) => ({
     name,
     ours: harnessMs,
     other: 'real tool',
     theirs: realMs,
   }));
+  return [...rows, ...(await benchThroughSocket())];
 }

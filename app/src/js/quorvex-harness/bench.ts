@@ -52,6 +52,13 @@ const BENCHES: readonly Bench[] = [
   { name: 'one command on one small file', line: 'grep -n Players a.lua', files: { 'a.lua': SCRIPT } },
 ];
 
+/** The project that `rg` is timed on through the socket, and GNU grep's time over the same files. */
+export async function benchProject() {
+  const grepMs = await median(() => timeInBash(scripts(2_000), ['-c', 'grep -rn "function update" . | cat']));
+  const writeFiles = `s='${SCRIPT}'; mkdir -p src/part{0..39}; for i in {0..1999}; do printf %s "$s" > src/part$((i % 40))/script$i.lua; done`;
+  return { grepMs, writeFiles };
+}
+
 export async function benchHarness(): Promise<BenchRow[]> {
   const parser = await loadParser();
   const rows: BenchRow[] = [];

@@ -60,6 +60,9 @@ export interface FileClient {
   touch(path: string): Promise<void>;
 }
 
+/** What `set` can turn on. */
+export type ShellFlag = 'errexit' | 'nounset' | 'pipefail' | 'noglob';
+
 /** What a command sees of the interpreter that runs it. */
 export interface Shell extends FileClient {
   /** The working folder; `cd` replaces it. */
@@ -69,6 +72,20 @@ export interface Shell extends FileClient {
   readonly functions: Map<string, unknown>;
   /** Output budget of each stream, in bytes of UTF-8. A command may stop collecting output beyond it. */
   readonly maxOutputBytes: number;
+  flags: Set<ShellFlag>;
+  /** `$1` and the following. */
+  positional: readonly string[];
+  /** `$?` */
+  readonly lastExitCode: number;
+  /**
+   * The output goes into a file, a pipe or a word. There it has to be what the GNU tool would give; only what is
+   * merely shown may be made more convenient.
+   */
+  readonly outputIsUsed: boolean;
+  /** The script branches on the exit code. */
+  readonly isTesting: boolean;
+  /** Notes that an answer left out a form that was asked for. The script may look on, but changes no more files. */
+  distrust(form: string): void;
   /** A real timer. False when the deadline came first and ended the wait. */
   wait(milliseconds: number): Promise<boolean>;
   /**
@@ -76,8 +93,8 @@ export interface Shell extends FileClient {
    * Cheap: call it before every file and every 1,000 lines of any loop over text.
    */
   yieldToUI(): Promise<void>;
-  /** Runs a command line in this shell, without standard input. */
-  run(commandLine: string): Promise<CommandResult>;
+  /** Runs a command line in this shell; an `exit` in it is passed on. */
+  evaluate(commandLine: string, input: CommandInput): Promise<CommandResult>;
   /** Runs one command of the table, as `xargs` and `env` do. Shell functions are not consulted. */
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult>;
   isSupportedCommand(name: string): boolean;

@@ -17,16 +17,11 @@ export function readAll(input: CommandInput): string {
   return rest;
 }
 
-/** Reads the next line without its line end (LF or CR LF), or gives `undefined` at the end of the input. */
-export function readLine(input: CommandInput): string | undefined {
+/** Reads up to the next line feed, which is left out, or gives `undefined` at the end of the input. */
+export function readLine(input: CommandInput, terminator = '\n'): string | undefined {
   const start = input.position;
   if (start >= input.text.length) return undefined;
-  const lineFeed = input.text.indexOf('\n', start);
-  if (lineFeed < 0) {
-    input.position = input.text.length;
-    return input.text.slice(start);
-  }
-  input.position = lineFeed + 1;
-  const end = lineFeed > start && input.text[lineFeed - 1] === '\r' ? lineFeed - 1 : lineFeed;
-  return input.text.slice(start, end);
+  const end = input.text.indexOf(terminator, start);
+  input.position = end < 0 ? input.text.length : end + 1;
+  return input.text.slice(start, end < 0 ? undefined : end);
 }

@@ -17,6 +17,11 @@ export class ShellError extends Error {
   }
 }
 
+/** Ends the run at a form that we can't carry out. Going on without it would touch other files or write other text. */
+export function refuse(form: string): never {
+  throw new ShellError(`${form}: not supported`, 2);
+}
+
 /** What the helper is told of a run that a failure ended: its message and exit code, and none of the output. */
 export function failedRun(error: unknown): CommandResult {
   const message = (error instanceof Error && error.message) || 'Harness execution failed';

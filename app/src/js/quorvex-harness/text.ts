@@ -1,9 +1,9 @@
 /** Text helpers that the commands share. */
 
 /** Lines without their ends (LF or CR LF). A final line end opens no further line. */
-export function splitLines(text: string): string[] {
+export function splitLines(text: string, keepsReturns = false): string[] {
   if (text === '') return [];
-  const lines = (text.includes('\r\n') ? text.replaceAll('\r\n', '\n') : text).split('\n');
+  const lines = (!keepsReturns && text.includes('\r\n') ? text.replaceAll('\r\n', '\n') : text).split('\n');
   if (lines.at(-1) === '') lines.pop();
   return lines;
 }
@@ -73,4 +73,10 @@ export function expandVariables(text: string, env: ReadonlyMap<string, string>):
 export function leadingInteger(text: string): number | undefined {
   const digits = /^\s*([+-]?\d+)/.exec(text)?.[1];
   return digits === undefined ? undefined : Number(digits);
+}
+
+/** The text with LF after every line. */
+export function asLines(text: string): string {
+  const lines = text.replaceAll('\r\n', '\n');
+  return lines === '' || lines.endsWith('\n') ? lines : `${lines}\n`;
 }

@@ -8,9 +8,16 @@ export async function restoringVariables<T>(
   try {
     return await action();
   } finally {
-    for (const [name, value] of previous) {
-      if (value === undefined) env.delete(name);
-      else env.set(name, value);
-    }
+    restoreVariables(env, previous);
+  }
+}
+
+export function restoreVariables(
+  env: Map<string, string>,
+  previous: Iterable<readonly [name: string, value: string | undefined]>,
+): void {
+  for (const [name, value] of previous) {
+    if (value === undefined) env.delete(name);
+    else env.set(name, value);
   }
 }

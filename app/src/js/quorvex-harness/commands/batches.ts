@@ -10,7 +10,7 @@ export async function* lineBatches(shell: Shell, text: string): AsyncGenerator<s
     await shell.yieldToUI();
     const lineFeed = text.indexOf('\n', start + BATCH_UNITS);
     const end = lineFeed < 0 ? text.length : lineFeed + 1;
-    yield splitLines(text.slice(start, end));
+    yield splitLines(text.slice(start, end), shell.outputIsUsed);
     start = end;
   }
 }

@@ -1,7 +1,10 @@
-import type { CommandHandler, CommandTable, Shell } from '../command.ts';
-import { readLine } from '../input.ts';
+import type { CommandHandler, CommandTable, ShellFlag } from '../command.ts';
+import { resolveEscapes } from '../escapes.ts';
 import { nonFlagArgs } from '../paths.ts';
-import { result } from '../results.ts';
+import { refuse, result } from '../results.ts';
+import { Options } from './options.ts';
+import { runPrintf } from './printf.ts';
+import { runRead } from './read.ts';
 
 /** One line per variable, sorted by character code. */
 export function formatEnv(env: ReadonlyMap<string, string>): string {
@@ -9,14 +12,19 @@ export function formatEnv(env: ReadonlyMap<string, string>): string {
   return `${lines.join('\n')}\n`;
 }
 
-const runCd: CommandHandler = async (shell, [folder]) => {
+const runCd: CommandHandler = async (shell, args) => {
+  const [named, ...others] = new Options('cd', args, { known: 'L P' }).refuseUnknown().operands;
+  if (others.length > 0) return result('', 'cd: too many arguments\n', 1);
+  const folder = named === '-' ? shell.env.get('OLDPWD') : named;
+  if (named === '-' && !folder) return result('', 'cd: OLDPWD not set\n', 1);
   if (folder) {
     const found = await shell.stat(folder);
     if (!found.exists || !found.isDirectory) return result('', `cd: ${folder}: No such directory\n`, 1);
+    shell.env.set('OLDPWD', shell.workdir);
     shell.workdir = found.path || folder;
   }
   shell.env.set('PWD', shell.workdir);
-  return result();
+  return result(named === '-' ? `${shell.workdir}\n` : '');
 };
 
 const runWhich: CommandHandler = (shell, args) =>
@@ -44,48 +52,45 @@ const runExport: CommandHandler = (shell, args) => {
   return result();
 };
 
-/** Shell options are accepted and take no effect. */
+const SHELL_FLAGS: ReadonlyMap<string, ShellFlag> = new Map([
+  ['e', 'errexit'],
+  ['u', 'nounset'],
+  ['f', 'noglob'],
+  ...(['errexit', 'nounset', 'noglob', 'pipefail'] as const).map((flag) => [flag, flag] as const),
+]);
+
+/** They concern tracing, traps, history and other processes. */
+const IDLE_FLAGS = new Set(
+  'x v E T H h m a xtrace verbose errtrace functrace histexpand allexport'.split(' '),
+);
+
 const runSet: CommandHandler = (shell, args) => {
   if (args.length === 0) return result(formatEnv(shell.env));
-  for (const argument of args) {
-    const [, name, value] = /^([A-Za-z_][A-Za-z0-9_]*)=([\s\S]*)$/.exec(argument) ?? [];
-    if (name !== undefined && value !== undefined) shell.env.set(name, value);
+  let index = 0;
+  while (/^[-+]\w+$/.test(args[index] ?? '')) {
+    const [sign, ...letters] = args[index++] ?? '';
+    for (const letter of letters) {
+      const name = letter === 'o' ? (args[index++] ?? letter) : letter;
+      const flag = SHELL_FLAGS.get(name);
+      if (flag) shell.flags[sign === '-' ? 'add' : 'delete'](flag);
+      else if (!IDLE_FLAGS.has(name)) refuse(`set ${sign}${letter === 'o' ? 'o ' : ''}${name}`);
+    }
   }
+  const rest = args.slice(index);
+  // `set NAME=value` is how a Windows prompt assigns.
+  const [, name, value] = /^([A-Za-z_]\w*)=([\s\S]*)$/.exec(rest[0] ?? '') ?? [];
+  if (name !== undefined && value !== undefined) shell.env.set(name, value);
+  else if (rest.length > 0) shell.positional = rest[0] === '--' ? rest.slice(1) : rest;
   return result();
 };
-
-const runRead: CommandHandler = (shell, args, input) => {
-  const names = nonFlagArgs(args);
-  if (names.length === 0) return result('', '', 1);
-  const line = readLine(input);
-  const fields = fieldsOf(line ?? '', shell);
-  names.forEach((name, index) => {
-    const isLast = index === names.length - 1;
-    shell.env.set(name, isLast ? fields.slice(index).join(' ') : (fields[index] ?? ''));
-  });
-  return result('', '', line === undefined ? 1 : 0);
-};
-
-function fieldsOf(line: string, shell: Shell): string[] {
-  // `IFS= read -r line` copies files line by line: collapsing blanks there would damage what is written back.
-  return shell.env.get('IFS') === '' ? [line] : line.split(/\s+/);
-}
 
 const runUnset: CommandHandler = (shell, args) => {
   for (const name of nonFlagArgs(args)) {
-    shell.env.delete(name);
-    shell.functions.delete(name);
+    const wasVariable = !args.includes('-f') && shell.env.delete(name);
+    if (!wasVariable && !args.includes('-v')) shell.functions.delete(name);
   }
   return result();
 };
-
-const ECHO_ESCAPES = new Map([
-  ['\\\\', '\\'],
-  ['\\n', '\n'],
-  ['\\t', '\t'],
-  ['\\r', '\r'],
-  ['\\0', '\0'],
-]);
 
 const runEcho: CommandHandler = (_shell, args) => {
   let lineEnd = '\n';
@@ -98,25 +103,10 @@ const runEcho: CommandHandler = (_shell, args) => {
     else if (option.includes('e')) escapes = true;
   }
   const text = args.slice(first).join(' ');
-  const unescaped = text.replace(/\\[\\ntr0]/g, (sequence) => ECHO_ESCAPES.get(sequence) ?? sequence);
-  return result((escapes ? unescaped : text) + lineEnd);
-};
-
-const PRINTF_TOKENS = new Map([
-  ['%%', '%'],
-  ['\\n', '\n'],
-  ['\\t', '\t'],
-  ['\\r', '\r'],
-]);
-
-/** The format is used once and formats no numbers: every directive takes the next argument as it stands. */
-const runPrintf: CommandHandler = (_shell, [format = '', ...values]) => {
-  let next = 0;
-  const output = format.replace(
-    /%[sdif%]|\\[ntr]/g,
-    (token) => PRINTF_TOKENS.get(token) ?? values[next++] ?? '',
-  );
-  return result(output);
+  if (!escapes) return result(text + lineEnd);
+  // `\c` ends the output.
+  const stop = [...text.matchAll(/\\[\s\S]/g)].find(([pair]) => pair === '\\c')?.index;
+  return result(resolveEscapes(text.slice(0, stop), 'echo') + (stop === undefined ? lineEnd : ''));
 };
 
 const runSleep: CommandHandler = async (shell, [duration = '']) => {

@@ -1,14 +1,14 @@
 import type { CommandHandler, CommandTable, ControlSignal } from '../command.ts';
-import { result } from '../results.ts';
+import { refuse, result } from '../results.ts';
 import { leadingInteger } from '../text.ts';
 
 const succeed: CommandHandler = () => result();
 
-/** The low eight bits of the argument; none gives 0, whatever the last command answered. */
-function exitCodeArg(text = ''): number {
-  if (text === '') return 0;
+/** The low eight bits of the argument; none gives what the last command answered. */
+function exitCodeArg(text: string, lastExitCode: number): number {
+  if (text === '') return lastExitCode;
   const code = leadingInteger(text);
-  return code === undefined ? 2 : Math.max(0, code) & 0xff;
+  return code === undefined ? 2 : code & 0xff;
 }
 
 /** How many loops to leave: at least one. */
@@ -21,8 +21,15 @@ function leaveLoops(signal: ControlSignal): CommandHandler {
 }
 
 function leaveScript(signal: ControlSignal): CommandHandler {
-  return (_shell, [code]) => ({ ...result('', '', exitCodeArg(code)), signal });
+  return (shell, [code = '']) => ({ ...result('', '', exitCodeArg(code, shell.lastExitCode)), signal });
 }
+
+const runShift: CommandHandler = (shell, [text = '1']) => {
+  const count = /^\d+$/.test(text) ? Number(text) : Number.POSITIVE_INFINITY;
+  if (count > shell.positional.length) return result('', '', 1);
+  shell.positional = shell.positional.slice(count);
+  return result();
+};
 
 const runTest: CommandHandler = async (shell, args) =>
   result('', '', (await shell.evaluateTestCommand(args)) ? 0 : 1);
@@ -36,19 +43,19 @@ const runCmd: CommandHandler = (shell, [flag = '', verb = '', ...paths], input, 
     ? shell.dispatchCommand('cat', paths, input)
     : result('', `${name}: command not supported\n`, 127);
 
-/** Commands that steer the script, and those that do nothing in this shell. */
+/** Commands that steer the script. */
 export const control = {
   ':': succeed,
-  '.': succeed,
+  '.': () => refuse('. (reading a script)'),
   true: succeed,
-  shift: succeed,
+  shift: runShift,
   false: () => result('', '', 1),
   break: leaveLoops('break'),
   continue: leaveLoops('continue'),
   exit: leaveScript('exit'),
   return: leaveScript('return'),
   pwd: (shell) => result(`${shell.workdir}\n`),
-  eval: (shell, args) => shell.run(args.join(' ')),
+  eval: (shell, args, input) => shell.evaluate(args.join(' '), input),
   test: runTest,
   '[': runBracket,
   cmd: runCmd,

@@ -1,78 +1,69 @@
 import type { CommandHandler } from '../command.ts';
-import { result } from '../results.ts';
+import { refuse, result } from '../results.ts';
+import { byteLength } from '../text.ts';
 import { rewriteLines } from './batches.ts';
 import { readOperands } from './operands.ts';
+import { Options } from './options.ts';
 
 export interface PositionRange {
   first: number;
   last: number;
 }
 
-/** `3,1-2` as ranges in the order of the list; parts that aren't a position or a closed range don't count. */
+/** `5-,1-2` as rising ranges that don't overlap: a line keeps its order, whatever the list's is. */
 export function parseRanges(list: string): PositionRange[] {
-  return list.split(',').flatMap((part) => {
-    const [, first, last = first] = /^(\d+)(?:-(\d+))?$/.exec(part.trim()) ?? [];
-    const range = { first: Number(first), last: Number(last) };
-    return range.first <= range.last ? [range] : [];
+  const listed = list.split(/[, ]/).map((part) => {
+    const [, from, dash, to] = /^(\d*)(-?)(\d*)$/.exec(part) ?? [];
+    const first = Number(from || 1);
+    const last = dash ? Number(to || Number.POSITIVE_INFINITY) : first;
+    return (from || to) && first > 0 && first <= last
+      ? { first, last }
+      : refuse(`cut with the list '${list}'`);
   });
-}
-
-interface CutOptions {
-  delimiter: string;
-  fields: string | undefined;
-  characters: string | undefined;
-  paths: string[];
-}
-
-function parseCutArgs(args: readonly string[]): CutOptions {
-  const options: CutOptions = { delimiter: '\t', fields: undefined, characters: undefined, paths: [] };
-  for (let index = 0; index < args.length; index++) {
-    const argument = args[index] ?? '';
-    const [, option, attached] = /^-([dfc])([\s\S]*)$/.exec(argument) ?? [];
-    if (option) {
-      const value = attached || args[++index];
-      if (option === 'd') options.delimiter = value ?? options.delimiter;
-      else if (option === 'f') options.fields = value;
-      else options.characters = value;
-    } else if (argument === '-' || !argument.startsWith('-')) options.paths.push(argument);
+  const ranges: PositionRange[] = [];
+  for (const range of listed.sort((one, other) => one.first - other.first)) {
+    const previous = ranges.at(-1);
+    if (previous && range.first <= previous.last) previous.last = Math.max(previous.last, range.last);
+    else ranges.push(range);
   }
-  return options;
+  return ranges;
 }
 
-/**
- * `-f1-1000000000` asks for a billion empty fields. Past the largest output that a caller can get nobody sees
- * them, so no more are written.
- */
-const MAX_MISSING_UNITS = 16_777_216;
+function complementOf(ranges: readonly PositionRange[]): PositionRange[] {
+  return [{ last: 0 }, ...ranges].map(({ last }, index) => ({
+    first: last + 1,
+    last: (ranges[index]?.first ?? Number.POSITIVE_INFINITY) - 1,
+  }));
+}
+
+const SYNTAX = {
+  known: 'b c d f s n complement output-delimiter',
+  valued: 'b c d f output-delimiter',
+  long: { bytes: 'b', characters: 'c', delimiter: 'd', fields: 'f', 'only-delimited': 's' },
+};
 
 export const runCut: CommandHandler = async (shell, args, input) => {
-  const { delimiter, fields, characters, paths } = parseCutArgs(args);
-  const text = await readOperands(shell, paths, input);
-  const list = fields ?? characters;
-  if (list === undefined) return result(text);
-  const ranges = parseRanges(list);
+  const options = new Options('cut', args, SYNTAX).distrustUnknown(shell);
+  const list = options.value('f') ?? options.value('c') ?? options.value('b') ?? refuse('cut without a list');
+  const ranges = options.has('complement') ? complementOf(parseRanges(list)) : parseRanges(list);
+  const delimiter = (options.value('d') ?? '\t') || '\0';
+  const joiner = options.value('output-delimiter') ?? (options.has('f') ? delimiter : '');
+  const text = await readOperands(shell, options.operands, input);
+  if (options.has('b') && byteLength(text) !== text.length) refuse('cut -b beyond ASCII');
   // A long line isn't taken apart for the sake of its first fields.
-  const lastPosition = ranges.reduce((highest, { last }) => Math.max(highest, last), 0);
-  let unitsLeft = MAX_MISSING_UNITS;
+  const lastPosition = Math.min(ranges.at(-1)?.last ?? 0, 0xffff_ffff);
 
-  /** The separators of a range whose end the line doesn't reach. */
-  const missing = (count: number): string => {
-    const written = delimiter === '' ? 0 : Math.min(count, Math.floor(unitsLeft / delimiter.length));
-    unitsLeft -= written * delimiter.length;
-    return delimiter.repeat(written);
-  };
   const fieldsOf = (line: string): string => {
-    const all = ['', ...line.split(delimiter, Math.min(lastPosition, 0xffff_ffff))];
-    const parts = ranges.map(({ first, last }) => {
-      const present = all.slice(first, last + 1);
-      const absent = last - first + 1 - present.length;
-      return present.join(delimiter) + missing(present.length > 0 ? absent : absent - 1);
-    });
-    return parts.join(delimiter);
+    if (!line.includes(delimiter)) return options.has('s') ? '' : `${line}\n`;
+    const all = line.split(delimiter, lastPosition);
+    return `${ranges.flatMap(({ first, last }) => all.slice(first - 1, last)).join(joiner)}\n`;
   };
-  const charactersOf = (line: string): string =>
-    ranges.map(({ first, last }) => line.slice(Math.max(0, first - 1), last)).join('');
-
-  const select = fields === undefined ? charactersOf : fieldsOf;
-  return result(await rewriteLines(shell, text, (line) => `${select(line)}\n`));
+  const charactersOf = (line: string): string => {
+    const all = /[\uD800-\uDFFF]/.test(line) ? [...line] : undefined;
+    const parts = ranges.map(
+      ({ first, last }) => all?.slice(first - 1, last).join('') ?? line.slice(first - 1, last),
+    );
+    return `${parts.filter((part) => part !== '').join(joiner)}\n`;
+  };
+  return result(await rewriteLines(shell, text, options.has('f') ? fieldsOf : charactersOf));
 };

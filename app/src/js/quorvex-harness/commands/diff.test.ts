@@ -5,7 +5,7 @@ testCommands({ a: 'x\ny\n', b: 'x\nz\n', crlf: 'x\r\ny', empty: '', 'one.txt': '
   ['diff -q -U 10 a b', '--- a\n+++ b\n@@ -1,2 +1,2 @@\n x\n-y\n+z\n', '', 1],
   ['diff empty one.txt', '--- empty\n+++ one.txt\n@@ -0,0 +1,1 @@\n+$&\n', '', 1],
   ['diff -- one.txt empty', '--- one.txt\n+++ empty\n@@ -1,1 +0,0 @@\n-$&\n', '', 1],
-  ['diff a crlf', ''],
+  ['diff a crlf', '', 'diff: a and crlf differ in their line ends\n', 1],
   ["printf 'x' | diff - -", ''],
   ["printf 'x' | diff - a", '--- -\n+++ a\n@@ -1,1 +1,2 @@\n x\n+y\n', '', 1],
   ['diff a', '', 'diff: expected two file operands\n', 2],

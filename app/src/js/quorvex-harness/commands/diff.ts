@@ -23,6 +23,9 @@ export const runDiff: CommandHandler = async (shell, args, input) => {
   if (firstName === undefined || secondName === undefined || operands.length > 2)
     return result('', 'diff: expected two file operands\n', 2);
 
+  if (shell.outputIsUsed && args.some((argument) => /^-(?![uU]\d*$|-unified|-color|-?$)/.test(argument))) {
+    shell.distrust('diff with options');
+  }
   // Both operands may name the standard input, which can be read only once.
   const piped = operands.includes('-') ? readAll(input) : '';
   const first = firstName === '-' ? piped : await shell.readFile(firstName);
@@ -37,7 +40,12 @@ export const runDiff: CommandHandler = async (shell, args, input) => {
   }
   const work = new TextWork(shell, 'diff');
   const output = await buildUnifiedDiff(firstLines, secondLines, [firstName, secondName], work);
-  return result(output, '', output === '' ? 0 : 1);
+  // `diff a b && rm b` counts on the files being equal.
+  return result(
+    output,
+    output === '' ? `diff: ${firstName} and ${secondName} differ in their line ends\n` : '',
+    1,
+  );
 };
 
 /** Options change nothing: the answer is always the unified text with three lines of context. */

@@ -56,7 +56,7 @@ testCommands(FILES, [
 
 /** Ours, where they differ. */
 testCommands(FILES, [
-  ['echo x | cat - -', 'x\nx\n'],
+  ['echo x | cat - -', 'x\n'],
   ['cat nosuch || echo none', '', 'nosuch: No such file or directory\n', 1],
   ['ls -la src', 'main.lua\nnotes.md\nutil\n'],
   [
@@ -65,20 +65,20 @@ testCommands(FILES, [
     "ls: cannot access 'nosuch': No such file or directory\n",
     2,
   ],
-  ['basename .txt .txt', '\n'],
+  ['basename .txt .txt', '.txt\n'],
   ['basename "C:\\x\\y.txt"', 'y.txt\n'],
   ['cp a', '', 'cp: expected source and destination\n', 1],
   ['mv a b c', '', 'mv: expected source and destination\n', 1],
   ['rm nosuch; echo after', '', 'nosuch: No such file or directory\n', 1],
-  ['find nosuch', 'nosuch\n'],
+  ['find nosuch', '', "find: 'nosuch': No such file or directory\n", 1],
   ['find -H src/util -print', 'src/util\nsrc/util/math.lua\n'],
 ]);
 
 /** What `find` can't judge it refuses, since its output is piped into `rm`. */
 testCommands(FILES, [
-  ["find . -iname '*.lua' | xargs rm", '', "find: unsupported test or action '-iname'\n"],
+  ["find . -iname '*.lua' | xargs rm", '', "find: unsupported test or action '-iname'\n", 1],
   ['find . ! -name a.txt', '', "find: unsupported operator '!'\n", 1],
-  ["find . \\! -name '*.lua'", '', "find: unsupported operator '\\!'\n", 1],
+  ["find . \\! -name '*.lua'", '', "find: unsupported operator '!'\n", 1],
   ['find . -type l', '', "find: unsupported argument 'l' to '-type'\n", 1],
   ['find . -maxdepth "$UNSET"', '', "find: unsupported argument '' to '-maxdepth'\n", 1],
   ["find . -name 'a*' -name '*.md'", '', "find: unsupported second '-name'\n", 1],
@@ -109,3 +109,19 @@ test('cp refuses a file that is not text instead of writing a damaged copy', asy
   expect(await run('cp a.png b.png')).toMatchObject({ exitCode: 1 });
   expect(Object.keys(files.snapshot())).toEqual(['a.png']);
 });
+
+test('rm -f goes on after a path that the helper refuses to speak of', async () => {
+  const { run, shell, files } = createTestShell({ later: '' });
+  shell.stat = () => Promise.reject(new Error('Permission denied'));
+  expect(await run('rm -f locked later')).toMatchObject({ exitCode: 1 });
+  expect(files.snapshot()).toEqual({});
+});
+
+test('a text beyond the largest response is written whole, and one beyond all bounds not at all', async () => {
+  const big = `${'a'.repeat(1_000_000)}\n`.repeat(19);
+  const { run, files } = createTestShell({ big });
+  expect(await run('sed s/a/b/ big | cat > t && mv t big')).toMatchObject({ exitCode: 0 });
+  expect(files.snapshot().big?.length).toBe(big.length);
+  expect(await run('{ cat big big big big; } > t; mv t big')).toMatchObject({ exitCode: 2 });
+  expect(Object.keys(files.snapshot())).toEqual(['big']);
+}, 60_000);

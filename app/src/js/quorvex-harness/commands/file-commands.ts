@@ -1,25 +1,27 @@
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
-import { basename, nonFlagArgs, toSlash, trimTrailingSlashes } from '../paths.ts';
-import { result } from '../results.ts';
+import { basename, toSlash, trimTrailingSlashes } from '../paths.ts';
+import { result, ShellError } from '../results.ts';
 import { joinLines } from '../text.ts';
+import { runLs } from './ls.ts';
 import { readForRewrite } from './operands.ts';
+import { Options } from './options.ts';
 
 /** Every argument is a file, also one that begins with a dash. */
 const runCat: CommandHandler = async (shell, args, input) => {
-  const given = readAll(input);
-  if (args.length === 0) return result(given);
+  if (args.length === 0) return result(readAll(input));
   let text = '';
   for (const path of args) {
     await shell.yieldToUI();
-    text += path === '-' ? given : await shell.readFile(path);
+    text += path === '-' ? readAll(input) : await shell.readFile(path);
   }
   return result(text);
 };
 
 const runMkdir: CommandHandler = async (shell, args) => {
-  const recursive = args.includes('-p');
-  for (const path of nonFlagArgs(args)) await shell.mkdir(path, recursive);
+  const syntax = { known: 'p v m', valued: 'm', long: { parents: 'p', verbose: 'v', mode: 'm' } };
+  const options = new Options('mkdir', args, syntax).refuseUnknown();
+  for (const path of options.operands) await shell.mkdir(path, options.has('p'));
   return result();
 };
 
@@ -30,14 +32,16 @@ export interface RemovalOptions {
 }
 
 export function parseRmArgs(args: readonly string[]): RemovalOptions {
-  const optionsEnd = args.indexOf('--');
-  const options = optionsEnd < 0 ? args : args.slice(0, optionsEnd);
-  const letters = options.filter((option) => /^-[^-]/.test(option)).join('');
-  return {
-    paths: [...nonFlagArgs(options), ...(optionsEnd < 0 ? [] : args.slice(optionsEnd + 1))],
-    force: letters.includes('f') || options.includes('--force'),
-    recursive: /r/i.test(letters) || options.includes('--recursive'),
-  };
+  const syntax = { known: 'f r R v preserve-root', long: { force: 'f', recursive: 'r', verbose: 'v' } };
+  const options = new Options('rm', args, syntax).refuseUnknown();
+  return { paths: options.operands, force: options.has('f'), recursive: options.has('r', 'R') };
+}
+
+/** The helper overlooks a final slash, which is there to rule out plain files. */
+async function namesFileAsFolder(shell: Shell, path: string): Promise<boolean> {
+  if (!toSlash(path).endsWith('/')) return false;
+  const { exists, isDirectory } = await shell.stat(path);
+  return exists && !isDirectory;
 }
 
 const runRm: CommandHandler = async (shell, args) => {
@@ -46,6 +50,8 @@ const runRm: CommandHandler = async (shell, args) => {
   for (const path of paths) {
     const refusal = recursive ? refuseWholeTree(path) : '';
     if (refusal) stderr += refusal;
+    else if (await namesFileAsFolder(shell, path))
+      stderr += force ? '' : `rm: cannot remove '${path}': Not a directory\n`;
     else if (force) stderr += await forceRemoval(shell, path, recursive);
     else await shell.deletePath(path, recursive);
   }
@@ -69,63 +75,68 @@ async function forceRemoval(shell: Shell, path: string, recursive: boolean): Pro
     await shell.deletePath(path, recursive);
     return '';
   } catch (error) {
-    const { exists } = await shell.stat(path);
+    if (error instanceof ShellError && error.timedOut) throw error;
+    // What can't even be asked about may well be there.
+    const { exists } = await shell.stat(path).catch(() => ({ exists: true }));
     return exists ? `rm: cannot remove '${path}': ${error instanceof Error ? error.message : error}\n` : '';
   }
 }
 
 const runTouch: CommandHandler = async (shell, args) => {
-  for (const path of nonFlagArgs(args)) await shell.touch(path);
-  return result();
-};
-
-const runCp: CommandHandler = async (shell, args) => {
-  const [source, destination, ...others] = nonFlagArgs(args);
-  if (source === undefined || destination === undefined || others.length > 0) {
-    return result('', 'cp: expected source and destination\n', 1);
+  const options = new Options('touch', args, { known: 'a m c', long: { 'no-create': 'c' } }).refuseUnknown();
+  for (const path of options.operands) {
+    if (!options.has('c') || (await shell.stat(path)).exists) await shell.touch(path);
   }
-  await shell.writeFile(destination, await readForRewrite(shell, 'cp', source));
   return result();
 };
 
-const runMv: CommandHandler = async (shell, args) => {
-  const [source, destination, ...others] = nonFlagArgs(args);
-  if (source === undefined || destination === undefined || others.length > 0) {
-    return result('', 'mv: expected source and destination\n', 1);
-  }
-  await shell.rename(source, destination);
-  return result();
+const TRANSFER_SYNTAX = {
+  known: 'f n v p a r R T t',
+  valued: 't',
+  long: { force: 'f', 'no-clobber': 'n', verbose: 'v', recursive: 'r', 'target-directory': 't' },
 };
 
-const runLs: CommandHandler = async (shell, args) => {
-  const named = nonFlagArgs(args);
-  const paths = named.length === 0 ? ['.'] : named;
-  let stdout = '';
-  let stderr = '';
-  for (const [position, path] of paths.entries()) {
-    await shell.yieldToUI();
-    const found = await shell.stat(path);
-    if (!found.exists) {
-      stderr += `ls: cannot access '${path}': No such file or directory\n`;
-      continue;
+/** `cp` and `mv`. Copying a folder fails with its read, which ends the run. */
+const runTransfer: CommandHandler = async (shell, args, _input, name) => {
+  const options = new Options(name, args, TRANSFER_SYNTAX).refuseUnknown();
+  const sources = [...options.operands];
+  const destination = options.value('t') ?? sources.pop();
+  const misused = result('', `${name}: expected source and destination\n`, 1);
+  if (destination === undefined || sources.length === 0) return misused;
+  const intoFolder = !options.has('T') && (await shell.stat(destination)).isDirectory;
+  if (!intoFolder && (sources.length > 1 || options.has('t'))) return misused;
+  const written = new Set<string>();
+  for (const source of sources) {
+    const target = intoFolder ? `${trimTrailingSlashes(destination)}/${basename(source)}` : destination;
+    if (toSlash(target).endsWith('/') && !(await shell.stat(source)).isDirectory) {
+      return result('', `${name}: cannot create '${target}': Not a directory\n`, 1);
     }
-    if (paths.length > 1) stdout += `${position > 0 ? '\n' : ''}${path}:\n`;
-    const names = found.isDirectory
-      ? (await shell.listDir(path)).map((entry) => entry.name)
-      : [basename(path)];
-    stdout += joinLines(names);
+    if (options.has('n') && (await shell.stat(target)).exists) continue;
+    if (written.has(target)) return result('', `${name}: will not overwrite just-created '${target}'\n`, 1);
+    written.add(target);
+    if (name === 'mv') await shell.rename(source, target);
+    else await shell.writeFile(target, await readForRewrite(shell, name, source));
   }
-  return result(stdout, stderr, stderr ? 2 : 0);
+  return result();
 };
 
-const runBasename: CommandHandler = (_shell, [path, suffix = '']) => {
-  if (path === undefined) return result('', '', 1);
-  const base = basename(path);
-  return result(`${base.endsWith(suffix) ? base.slice(0, base.length - suffix.length) : base}\n`);
+const runBasename: CommandHandler = (_shell, args) => {
+  const syntax = { known: 'a s', valued: 's', long: { multiple: 'a', suffix: 's' }, ordered: true };
+  const options = new Options('basename', args, syntax).refuseUnknown();
+  const { operands } = options;
+  if (operands.length === 0) return result('', '', 1);
+  const takesMany = options.has('a', 's');
+  const suffix = (takesMany ? options.value('s') : operands[1]) ?? '';
+  const bases = (takesMany ? operands : operands.slice(0, 1)).map(basename);
+  const shorten = (base: string) =>
+    base !== suffix && base.endsWith(suffix) ? base.slice(0, base.length - suffix.length) : base;
+  return result(joinLines(bases.map(shorten)));
 };
 
-const runDirname: CommandHandler = (_shell, [path]) =>
-  path === undefined ? result('', '', 1) : result(`${parentOf(toSlash(path))}\n`);
+const runDirname: CommandHandler = (_shell, args) => {
+  const { operands } = new Options('dirname', args, { known: '' }).refuseUnknown();
+  return result(joinLines(operands.map((path) => parentOf(toSlash(path)))), '', operands.length > 0 ? 0 : 1);
+};
 
 function parentOf(path: string): string {
   const trimmed = trimTrailingSlashes(path);
@@ -136,9 +147,9 @@ function parentOf(path: string): string {
 }
 
 const runTee: CommandHandler = async (shell, args, input) => {
-  const append = args.includes('-a') || args.includes('--append');
+  const options = new Options('tee', args, { known: 'a i p', long: { append: 'a' } }).refuseUnknown();
   const text = readAll(input);
-  for (const path of nonFlagArgs(args)) await shell.writeFile(path, text, append);
+  for (const path of options.operands) await shell.writeFile(path, text, options.has('a'));
   return result(text);
 };
 
@@ -148,8 +159,8 @@ export const fileCommands = {
   mkdir: runMkdir,
   rm: runRm,
   touch: runTouch,
-  cp: runCp,
-  mv: runMv,
+  cp: runTransfer,
+  mv: runTransfer,
   ls: runLs,
   basename: runBasename,
   dirname: runDirname,

@@ -1,8 +1,8 @@
 import type { CommandHandler, Shell } from '../command.ts';
 import { basename } from '../paths.ts';
-import { result } from '../results.ts';
+import { compileGlob } from '../patterns/glob.ts';
+import { result, ShellError } from '../results.ts';
 import { leadingInteger } from '../text.ts';
-import { globPatternMatches, normalizeGlobPath } from './search-globs.ts';
 
 export interface FindOptions {
   roots: string[];
@@ -10,13 +10,15 @@ export interface FindOptions {
   name?: string;
   minDepth: number;
   maxDepth: number;
+  /** `-depth`: a folder comes after its contents. */
+  contentsFirst: boolean;
   /** What follows each path: a line end, or the NUL that `xargs -0` splits at. */
   terminator: '\n' | '\0';
 }
 
 /** They change neither what is found nor how it is written. */
 const IDLE_OPTIONS = new Set(
-  '-print -a -and -depth -follow -H -L -P -mount -xdev -noleaf -warn -nowarn -daystart'.split(' '),
+  '-print -a -and -follow -H -L -P -mount -xdev -noleaf -warn -nowarn -daystart'.split(' '),
 );
 
 /** An operator of find; the shell leaves the backslash that people write before `!`. */
@@ -31,12 +33,21 @@ export function parseFindArgs(args: readonly string[]): FindOptions | string {
     roots: [],
     minDepth: 0,
     maxDepth: Number.POSITIVE_INFINITY,
+    contentsFirst: false,
     terminator: '\n',
   };
   const seen = new Set<string>();
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';
+    // A test behind it wouldn't hold back what has been printed.
+    if (/^-print0?$/.test(argument) && args.slice(index).some((later) => /^-(?:name|type)$/.test(later))) {
+      return `unsupported test after '${argument}'`;
+    }
     if (IDLE_OPTIONS.has(argument)) continue;
+    if (argument === '-depth') {
+      options.contentsFirst = true;
+      continue;
+    }
     if (argument === '-print0') {
       options.terminator = '\0';
       continue;
@@ -79,39 +90,50 @@ export interface FoundPath {
 }
 
 /**
- * A starting point and what lies below it: a folder before its contents, the rest in the helper's order. The listing
+ * A starting point and what lies below it: nothing when it doesn't exist, else in the helper's order. The listing
  * says what is a folder; asking the helper for each path would take most of the time.
  */
-export async function walkEntries(shell: Shell, root: string, maxDepth: number): Promise<FoundPath[]> {
+export async function walkEntries(
+  shell: Shell,
+  root: string,
+  { maxDepth, contentsFirst }: FindOptions,
+): Promise<FoundPath[]> {
   const found: FoundPath[] = [];
   const add = async (path: string, depth: number, isDirectory: boolean): Promise<void> => {
-    found.push({ path, depth, isDirectory });
-    if (!isDirectory || depth >= maxDepth) return;
-    await shell.yieldToUI();
-    for (const entry of await shell.listDir(path)) await add(entry.path, depth + 1, entry.isDirectory);
+    if (!contentsFirst) found.push({ path, depth, isDirectory });
+    if (isDirectory && depth < maxDepth) {
+      await shell.yieldToUI();
+      for (const entry of await shell.listDir(path)) await add(entry.path, depth + 1, entry.isDirectory);
+    }
+    if (contentsFirst) found.push({ path, depth, isDirectory });
   };
-  await add(root, 0, (await shell.stat(root)).isDirectory);
+  const { exists, isDirectory } = await shell.stat(root);
+  if (exists) await add(root, 0, isDirectory);
   return found;
 }
 
 export const runFind: CommandHandler = async (shell, args) => {
   const options = parseFindArgs(args);
-  if (typeof options === 'string') return result('', `find: ${options}\n`, 1);
+  if (typeof options === 'string') throw new ShellError(`find: ${options}`);
   const hasName = nameTest(options.name);
   let output = '';
+  let stderr = '';
   for (const root of options.roots) {
-    for (const { path, depth, isDirectory } of await walkEntries(shell, root, options.maxDepth)) {
+    const found = await walkEntries(shell, root, options);
+    if (found.length === 0) stderr += `find: '${root}': No such file or directory\n`;
+    for (const { path, depth, isDirectory } of found) {
       const hasType = options.type === undefined || isDirectory === (options.type === 'd');
       if (depth >= options.minDepth && hasType && hasName(path)) output += path + options.terminator;
     }
   }
-  return result(output);
+  return result(output, stderr, stderr ? 1 : 0);
 };
 
 function nameTest(pattern: string | undefined): (path: string) => boolean {
   if (pattern === undefined) return () => true;
-  // `-name "$UNSET"` names nothing.
-  if (normalizeGlobPath(pattern) === '') return () => false;
-  const matches = globPatternMatches(pattern);
+  const matches = compileGlob(
+    pattern.replace(/\\([*?[])|\\(.)/g, (_pair, wildcard, other) => other ?? `[${wildcard}]`),
+    'value',
+  );
   return (path) => matches(basename(path));
 }

@@ -1,11 +1,11 @@
 import type { CommandHandler, CommandInput, CommandResult, CommandTable, Shell } from '../command.ts';
-import { result } from '../results.ts';
 import { runAwk } from './awk/awk.ts';
 import { builtins } from './builtins.ts';
 import { control } from './control.ts';
 import { runDiff } from './diff.ts';
 import { fileCommands } from './file-commands.ts';
 import { runFind } from './find.ts';
+import { answerMissingCommand } from './missing.ts';
 import { runSearch } from './search.ts';
 import { runSed } from './sed/sed.ts';
 import { textFilters } from './text-filters.ts';
@@ -40,5 +40,5 @@ export async function dispatchCommand(
   input: CommandInput,
 ): Promise<CommandResult> {
   const command = commands.get(name);
-  return command ? command(shell, args, input, name) : result('', `${name}: command not supported\n`, 127);
+  return command ? command(shell, args, input, name) : answerMissingCommand(shell, name);
 }

@@ -2,13 +2,16 @@ import type { CommandInput, FileClient } from '../command.ts';
 import { readAll } from '../input.ts';
 import { ShellError } from '../results.ts';
 
-/** Reads the paths one after another and joins the texts with nothing between them. */
+/** Reads the paths one after another and joins the texts; no line runs on into the next file. */
 async function concatFiles(
   paths: readonly string[],
   read: (path: string) => Promise<string>,
 ): Promise<string> {
   let text = '';
-  for (const path of paths) text += await read(path);
+  for (const path of paths) {
+    if (text !== '' && !text.endsWith('\n')) text += '\n';
+    text += await read(path);
+  }
   return text;
 }
 

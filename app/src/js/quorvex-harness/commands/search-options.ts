@@ -1,4 +1,5 @@
 import { leadingInteger } from '../text.ts';
+import { type OptionSyntax, Options } from './options.ts';
 
 export type SearchCommand = 'grep' | 'rg';
 
@@ -17,10 +18,20 @@ export interface SearchOptions {
   onlyMatching: boolean;
   countOnly: boolean;
   wordMatch: boolean;
+  lineMatch: boolean;
+  /** Without it, grep's answer to a script doesn't go into folders. */
+  recursive: boolean;
+  /** Without it, rg's answer to a script leaves hidden files out. */
+  hidden: boolean;
+  /** What follows a listed name: a line end, or the NUL that `xargs -0` splits at. */
+  terminator: string;
   globs: string[];
+  /** grep's `--include` and `--exclude`, in their order. */
+  nameFilters: { glob: string; included: boolean }[];
+  excludedFolders: string[];
   beforeContext: number;
   afterContext: number;
-  /** Selected lines per file; 0 is no limit. */
+  /** Selected lines per file. */
   maxCount: number;
   filenameMode: 'automatic' | 'always' | 'never';
 }
@@ -29,6 +40,7 @@ export interface SearchRequest {
   options: SearchOptions;
   patterns: string[];
   targets: string[];
+  given: Options;
 }
 
 function defaultOptions(command: SearchCommand): SearchOptions {
@@ -45,139 +57,128 @@ function defaultOptions(command: SearchCommand): SearchOptions {
     onlyMatching: false,
     countOnly: false,
     wordMatch: false,
+    lineMatch: false,
+    recursive: command === 'rg',
+    hidden: command === 'grep',
+    terminator: '\n',
     globs: [],
+    nameFilters: [],
+    excludedFolders: [],
     beforeContext: 0,
     afterContext: 0,
-    maxCount: 0,
+    maxCount: Number.POSITIVE_INFINITY,
     filenameMode: 'automatic',
   };
 }
 
 const setLineNumbers = (lineNumbers: boolean) => ({ lineNumbers, lineNumbersExplicit: true });
 
-const FLAGS: ReadonlyMap<string, Partial<SearchOptions>> = new Map<string, Partial<SearchOptions>>([
-  ['-n', setLineNumbers(true)],
-  ['-N', setLineNumbers(false)],
-  ['-i', { ignoreCase: true }],
-  ['-E', { extendedRegex: true, fixedStrings: false }],
-  ['-F', { fixedStrings: true }],
-  ['-q', { quiet: true }],
-  ['-v', { invertMatch: true }],
-  ['-l', { filesWithMatches: true, filesWithoutMatch: false }],
-  ['-L', { filesWithoutMatch: true, filesWithMatches: false }],
-  ['-o', { onlyMatching: true }],
-  ['-c', { countOnly: true }],
-  ['-w', { wordMatch: true }],
-  ['-H', { filenameMode: 'always' }],
-  ['-h', { filenameMode: 'never' }],
-]);
+type Flags = Readonly<Record<string, Partial<SearchOptions>>>;
 
-const LONG_FLAGS: ReadonlyMap<string, string> = new Map([
-  ['--line-number', '-n'],
-  ['--no-line-number', '-N'],
-  ['--ignore-case', '-i'],
-  ['--extended-regexp', '-E'],
-  ['--fixed-strings', '-F'],
-  ['--quiet', '-q'],
-  ['--silent', '-q'],
-  ['--invert-match', '-v'],
-  ['--files-with-matches', '-l'],
-  ['--files-without-match', '-L'],
-  ['--only-matching', '-o'],
-  ['--count', '-c'],
-  ['--word-regexp', '-w'],
-  ['--with-filename', '-H'],
-  ['--no-filename', '-h'],
-]);
+const SHARED_FLAGS: Flags = {
+  n: setLineNumbers(true),
+  N: setLineNumbers(false),
+  i: { ignoreCase: true },
+  E: { extendedRegex: true, fixedStrings: false },
+  P: { extendedRegex: true, fixedStrings: false },
+  F: { fixedStrings: true },
+  q: { quiet: true },
+  v: { invertMatch: true },
+  l: { filesWithMatches: true, filesWithoutMatch: false },
+  'files-without-match': { filesWithoutMatch: true, filesWithMatches: false },
+  o: { onlyMatching: true },
+  c: { countOnly: true },
+  w: { wordMatch: true },
+  x: { lineMatch: true },
+  H: { filenameMode: 'always' },
+  h: { filenameMode: 'never' },
+  null: { terminator: '\0' },
+};
 
-/** Applies an option without a value, or a group of letters. What isn't known has no effect. */
-export function applySearchFlag(options: SearchOptions, argument: string): void {
-  const letters = /^-[A-Za-z]+$/.test(argument) ? [...argument.slice(1)] : [];
-  const flags = letters.length > 0 ? letters.map((letter) => `-${letter}`) : [LONG_FLAGS.get(argument) ?? ''];
-  for (const flag of flags) Object.assign(options, FLAGS.get(flag));
+/** Some letters mean one thing to grep and another to rg. */
+const FLAGS: Readonly<Record<SearchCommand, Flags>> = {
+  grep: {
+    ...SHARED_FLAGS,
+    L: { filesWithoutMatch: true, filesWithMatches: false },
+    r: { recursive: true },
+    R: { recursive: true },
+    Z: { terminator: '\0' },
+  },
+  rg: {
+    ...SHARED_FLAGS,
+    s: { ignoreCase: false },
+    I: { filenameMode: 'never' },
+    0: { terminator: '\0' },
+    hidden: { hidden: true },
+  },
+};
+
+const LONG_NAMES = {
+  'line-number': 'n',
+  'no-line-number': 'N',
+  'ignore-case': 'i',
+  'extended-regexp': 'E',
+  'fixed-strings': 'F',
+  quiet: 'q',
+  silent: 'q',
+  'invert-match': 'v',
+  'files-with-matches': 'l',
+  'only-matching': 'o',
+  count: 'c',
+  'word-regexp': 'w',
+  'line-regexp': 'x',
+  'with-filename': 'H',
+  'no-filename': 'h',
+  recursive: 'r',
+  'no-messages': 's',
+  'smart-case': 'S',
+  regexp: 'e',
+  file: 'f',
+  glob: 'g',
+  'max-count': 'm',
+  'after-context': 'A',
+  'before-context': 'B',
+  context: 'C',
+};
+
+function syntaxOf(command: SearchCommand): OptionSyntax {
+  const isGrep = command === 'grep';
+  const carriedOut = `e g m A B C ${isGrep ? 'include exclude exclude-dir' : 'color'}`;
+  const idle = isGrep ? 's I a color colour line-buffered' : 'S L a files no-heading no-ignore';
+  const leftOut = isGrep ? 'f d D' : 'f t T M j type type-not iglob max-depth sort replace';
+  return {
+    known: `${Object.keys(FLAGS[command]).join(' ')} ${carriedOut} ${idle}`,
+    valued: `${carriedOut} ${leftOut}`,
+    long: LONG_NAMES,
+  };
 }
 
-/** The long forms whose value follows an equals sign. */
-const LONG_VALUE_OPTIONS: ReadonlyMap<string, string> = new Map([
-  ['--regexp', '-e'],
-  ['--glob', '-g'],
-  ['--max-count', '-m'],
-  ['--after-context', '-A'],
-  ['--before-context', '-B'],
-  ['--context', '-C'],
-]);
-
-const TAKES_NEXT_ARGUMENT = /^(?:-[egmABC]|--regexp|--glob)$/;
-
-interface ValueOption {
-  option: string;
-  value: string | undefined;
-  /** The value was the argument after the option. */
-  separate: boolean;
+/** Applies one option. What isn't known has no effect. */
+export function applySearchFlag(
+  command: SearchCommand,
+  options: SearchOptions,
+  name: string,
+  value: string,
+): void {
+  const count = Math.max(0, leadingInteger(value) ?? 0);
+  if (Object.hasOwn(FLAGS[command], name)) Object.assign(options, FLAGS[command][name]);
+  if (name === 'g') options.globs.push(value);
+  if (name === 'include' || name === 'exclude')
+    options.nameFilters.push({ glob: value, included: name === 'include' });
+  if (name === 'exclude-dir') options.excludedFolders.push(value);
+  if (name === 'm' && !value.startsWith('-')) options.maxCount = count;
+  if (name === 'A' || name === 'C') options.afterContext = count;
+  if (name === 'B' || name === 'C') options.beforeContext = count;
 }
 
-function readValueOption(command: SearchCommand, argument: string, next?: string): ValueOption | undefined {
-  if (TAKES_NEXT_ARGUMENT.test(argument)) {
-    return { option: LONG_VALUE_OPTIONS.get(argument) ?? argument, value: next, separate: true };
-  }
-  const equals = argument.indexOf('=');
-  const long = equals < 0 ? undefined : LONG_VALUE_OPTIONS.get(argument.slice(0, equals));
-  if (long) return { option: long, value: argument.slice(equals + 1), separate: false };
-  const attached = /^-[mABC]\d+$/.test(argument) || (command === 'rg' && argument.startsWith('-g'));
-  return attached ? { option: argument.slice(0, 2), value: argument.slice(2), separate: false } : undefined;
-}
-
-/** Options and operands in any order; without `-e` the first operand is the pattern. */
+/** Options and operands in any order; without `-e` the first operand is the pattern, unless files are only listed. */
 export function parseSearchArgs(command: SearchCommand, args: readonly string[]): SearchRequest {
-  const request: SearchRequest = { options: defaultOptions(command), patterns: [], targets: [] };
-  for (let index = 0; index < args.length; index++) {
-    const argument = args[index] ?? '';
-    if (argument === '--') {
-      request.targets.push(...args.slice(index + 1));
-      break;
-    }
-    if (!argument.startsWith('-') || argument === '-') {
-      request.targets.push(argument);
-      continue;
-    }
-    const valued = readValueOption(command, argument, args[index + 1]);
-    if (!valued) applySearchFlag(request.options, argument);
-    else {
-      applyValue(request, valued);
-      if (valued.separate) index++;
-    }
-  }
-  if (request.patterns.length === 0) request.patterns = request.targets.splice(0, 1);
-  return request;
-}
-
-function applyValue({ options, patterns }: SearchRequest, { option, value }: ValueOption): void {
-  const count = Math.max(0, leadingInteger(value ?? '') ?? 0);
-  if (option === '-e' && value !== undefined) patterns.push(value);
-  if (option === '-g' && value !== undefined) options.globs.push(value);
-  if (option === '-m') options.maxCount = count;
-  if (option === '-A' || option === '-C') options.afterContext = count;
-  if (option === '-B' || option === '-C') options.beforeContext = count;
-}
-
-/** The arguments of `rg --files`: only globs count, every other option is ignored. */
-export function parseRgPathArgs(args: readonly string[]): { globs: string[]; roots: string[] } {
-  const globs: string[] = [];
-  const roots: string[] = [];
-  for (let index = 0; index < args.length; index++) {
-    const argument = args[index] ?? '';
-    if (argument === '--') {
-      roots.push(...args.slice(index + 1));
-      break;
-    }
-    if (!argument.startsWith('-')) {
-      roots.push(argument);
-      continue;
-    }
-    const valued = readValueOption('rg', argument, args[index + 1]);
-    if (valued?.option !== '-g') continue;
-    if (valued.value !== undefined) globs.push(valued.value);
-    if (valued.separate) index++;
-  }
-  return { globs, roots };
+  const given = new Options(command, args, syntaxOf(command));
+  const options = defaultOptions(command);
+  for (const { name, value } of given.given) applySearchFlag(command, options, name, value);
+  const targets = [...given.operands];
+  const patterns = given.has('e', 'files') ? given.values('e') : targets.splice(0, 1);
+  const isSmallCase = !patterns.some((pattern) => /\p{Lu}/u.test(pattern.replace(/\\./g, '')));
+  if (given.has('S') && isSmallCase) options.ignoreCase = true;
+  return { options, patterns, targets, given };
 }

@@ -52,8 +52,7 @@ export class SearchPrinter {
   private select(line: string, number: number): void {
     if (this.isSilent) return;
     if (this.printsMatches) {
-      const match = this.matcher.match(line);
-      if (match !== '') this.print(match, number, ':');
+      for (const match of this.matcher.match(line)) if (match !== '') this.print(match, number, ':');
       return;
     }
     const first = number - this.held.length;

@@ -63,14 +63,14 @@ testCommands(FILES, [
   ["printf 'abab\\n(ab)\\n' | grep -o '(ab)\\{2\\}'", 'abab\n'],
   ["grep '[' main.lua", '', 'grep: Unterminated character class\n', 2],
   ["grep -E 'f(' main.lua", '', 'grep: Unterminated group\n', 2],
-  ["grep -o 'a*' fruit.txt", 'a\na\n'],
+  ["grep -o 'a*' fruit.txt", 'a\n'.repeat(6)],
   ['grep -ov a fruit.txt', 'fig\n\nfig\nfig\n'],
   ['grep -lc fig fruit.txt main.lua', 'fruit.txt\nmain.lua:0\n'],
   [
     'grep -A1 -n function main.lua src/math.lua',
     'main.lua:3:local function f(x)\nmain.lua-4-  return x + a\nsrc/math.lua:2:function M.add(a, b)\nsrc/math.lua-3-  return a + b\n',
   ],
-  ['grep -P --include=*.lua --color=always -m 0 -B word fig fruit.txt', 'fig\nfig\nfig\n'],
+  ['grep -P --color=always -B word fig fruit.txt', 'fig\nfig\nfig\n'],
   ['grep', '', '', 1],
 ]);
 
@@ -103,5 +103,42 @@ test('a picture in the folder costs the search nothing but a note', async () => 
     stdout: './b.lua:1:print(1)\n',
     stderr: 'rg: 1 not searched, first ./a.png: not UTF-8\n',
     exitCode: 0,
+  });
+});
+
+test('any other failed read ends the search, at the place of its file', async () => {
+  const { run, shell } = createTestShell({ 'a.lua': 'print', 'b.lua': '', 'c.lua': '' });
+  const readFile = shell.readFile.bind(shell);
+  shell.readFile = async (path) => {
+    if (path.endsWith('c.lua')) throw new Error('a later failure that arrives first');
+    const text = await readFile(path);
+    if (path.endsWith('b.lua')) throw new Error('WebSocket is not open');
+    return text;
+  };
+  expect(await run('rg print')).toMatchObject({ stdout: '', stderr: 'WebSocket is not open\n', exitCode: 1 });
+  expect(await run('rg -q print')).toMatchObject({ stderr: '', exitCode: 0 });
+});
+
+test('reads ahead, within a bound, and answers in the order of the files', async () => {
+  const names = Array.from({ length: 200 }, (_, index) => `./${1_000 + index}`);
+  const { run, shell } = createTestShell(Object.fromEntries(names.map((name) => [name, ''])));
+  let open = 0;
+  let most = 0;
+  shell.readFile = async (path) => {
+    most = Math.max(most, ++open);
+    await new Promise((resolve) => setTimeout(resolve, 3 - (names.indexOf(path) % 3)));
+    open--;
+    return 'x';
+  };
+  expect((await run('rg -l x')).stdout).toBe(`${names.join('\n')}\n`);
+  expect(most).toBe(64);
+});
+
+test('a pattern that takes too many steps fails the run, and never says "no match"', async () => {
+  const { run } = createTestShell({ f: 'local function update part amount and so on\n' });
+  expect(await run("grep -E '(\\w+ ?)+\\1;' f || echo none")).toMatchObject({
+    stdout: '',
+    stderr: 'regular expression too costly for this line\n',
+    exitCode: 2,
   });
 });

@@ -1,11 +1,14 @@
-import type { CommandHandler, Shell } from '../command.ts';
+import type { CommandHandler, CommandInput, DirectoryEntry, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
-import { relativePath } from '../paths.ts';
-import { result, ShellError } from '../results.ts';
+import { relativePath, trimTrailingSlashes } from '../paths.ts';
+import { compileGlob } from '../patterns/glob.ts';
+import { isPatternWorkDue } from '../patterns/work.ts';
+import { result } from '../results.ts';
 import { lineBatches } from './batches.ts';
-import { matchesSearchGlobs, type PathTest } from './search-globs.ts';
+import { readAhead } from './read-ahead.ts';
+import { matchesNameFilters, matchesSearchGlobs, type PathTest } from './search-globs.ts';
 import { buildSearchMatcher, type SearchMatcher } from './search-matcher.ts';
-import { parseRgPathArgs, parseSearchArgs, type SearchOptions } from './search-options.ts';
+import { parseSearchArgs, type SearchOptions } from './search-options.ts';
 import { SearchPrinter } from './search-printer.ts';
 
 /** One call: what it looks for, and what it has found so far. */
@@ -13,40 +16,79 @@ interface Search {
   shell: Shell;
   matcher: SearchMatcher;
   options: SearchOptions;
+  /** A script goes by the answer, so it has to be the real tool's. */
+  isExact: boolean;
   passesGlobs: PathTest;
   output: string;
   /** Selected lines; a file that `-l` or `-L` lists counts as one. */
   matches: number;
-  /** Files below a folder that the helper refused to read, each with its reason. */
+  /** Files below a folder that aren't text, each with the helper's words. */
   unread: string[];
+  /** Folders that grep was given without `-r`. */
+  unentered: string[];
 }
 
 /** `grep` and `rg`: one search with two sets of defaults. */
 export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const command = name === 'rg' ? 'rg' : 'grep';
-  if (command === 'rg' && args.includes('--files')) return runRgFiles(shell, args);
-  const { options, patterns, targets } = parseSearchArgs(command, args);
+  const { options, patterns, targets, given } = parseSearchArgs(command, args);
+  const isExact = shell.outputIsUsed || options.quiet;
+  given.distrustUnknown(shell, isExact || shell.isTesting);
+  options.hidden ||= !isExact;
+  const globs = matchesSearchGlobs(options.globs, shell.workdir);
+  const names = matchesNameFilters(options);
+  const passesGlobs = (path: string) => globs(path) && names(path);
+  if (given.has('files')) return runRgFiles(shell, targets, options, passesGlobs);
   if (patterns.length === 0) return result('', '', 1);
-  const matcher = buildSearchMatcher(command, patterns, options);
-  if (typeof matcher === 'string') return result('', `${command}: ${matcher}\n`, 2);
-  const passesGlobs = matchesSearchGlobs(options.globs, shell.workdir);
-  const search: Search = { shell, matcher, options, passesGlobs, output: '', matches: 0, unread: [] };
-  if (targets.length === 0 && input.present) {
-    options.lineNumbers &&= options.lineNumbersExplicit;
-    await searchContent(search, '<stdin>', readAll(input), false);
-  } else {
-    await searchTargets(search, targets.length === 0 ? ['.'] : targets);
+  const matcher = buildSearchMatcher(command, patterns, options, isExact);
+  if (typeof matcher === 'string') {
+    if (isExact) shell.distrust(`this pattern of ${command}`);
+    return result('', `${command}: ${matcher}\n`, 2);
   }
-  const [refusal] = search.unread;
-  const notice = refusal ? `${command}: ${search.unread.length} not searched, first ${refusal}\n` : '';
-  return result(options.quiet ? '' : search.output, notice, search.matches > 0 ? 0 : 1);
+  const search: Search = {
+    shell,
+    matcher,
+    options,
+    isExact,
+    passesGlobs,
+    output: '',
+    matches: 0,
+    unread: [],
+    unentered: [],
+  };
+  const readsInput = targets.length === 0 && input.present && !(command === 'grep' && options.recursive);
+  if (readsInput || isExact) options.lineNumbers &&= options.lineNumbersExplicit;
+  await searchTargets(search, targets.length > 0 ? targets : [readsInput ? '-' : '.'], input);
+  const { unread, unentered, matches } = search;
+  const notices = unentered.map((folder) => `${command}: ${folder}: Is a directory\n`);
+  if (unread.length > 0) notices.push(`${command}: ${unread.length} not searched, first ${unread[0]}\n`);
+  const exitCode = unentered.length > 0 && !isAnswered(search) ? 2 : Number(matches === 0);
+  return result(options.quiet ? '' : search.output, notices.join(''), exitCode);
 };
 
-async function searchTargets(search: Search, targets: readonly string[]): Promise<void> {
-  for (const target of targets) {
-    await searchPath(search, target, targets.length > 1);
+/** A file found in a folder always carries its name, a file named as an operand only beside others. */
+async function searchTargets(search: Search, targets: readonly string[], input: CommandInput): Promise<void> {
+  const { shell, options } = search;
+  const showPath = targets.length > 1;
+  for (const [target, answer] of readAhead(targets, (path) => readTarget(search, path))) {
+    const { isDirectory, text } =
+      target === '-' ? { isDirectory: false, text: readAll(input) } : await answer;
+    if (text !== undefined) await searchContent(search, target === '-' ? '<stdin>' : target, text, showPath);
+    else if (isDirectory && search.isExact && !options.recursive) search.unentered.push(target);
+    else if (isDirectory) await searchFolder(search, await walkFiles(shell, target, options));
     if (isAnswered(search)) return;
   }
+}
+
+/** With the text of a file that is to be searched. */
+async function readTarget(
+  { shell, passesGlobs }: Search,
+  target: string,
+): Promise<{ isDirectory: boolean; text?: string }> {
+  if (target === '-') return { isDirectory: false };
+  const { isDirectory, path } = await shell.stat(target);
+  if (isDirectory || !passesGlobs(path || target)) return { isDirectory };
+  return { isDirectory, text: await shell.readFile(target) };
 }
 
 /** Under `-q` one match is all that was asked for. */
@@ -54,59 +96,59 @@ function isAnswered({ options, matches }: Search): boolean {
   return options.quiet && matches > 0;
 }
 
-/** A file found in a folder always carries its name, a file named as an operand only beside others. */
-async function searchPath(search: Search, target: string, showPathForRootFile: boolean): Promise<void> {
+async function searchFolder(search: Search, files: readonly string[]): Promise<void> {
   const { shell, passesGlobs } = search;
-  const { isDirectory, path } = await shell.stat(target);
-  if (!isDirectory) {
-    if (!passesGlobs(path || target)) return;
-    return searchFile(search, target, showPathForRootFile);
-  }
-  for (const file of await walkFiles(shell, target)) {
-    if (!passesGlobs(file)) continue;
+  for (const [file, answer] of readAhead(files.filter(passesGlobs), (path) => shell.readFile(path))) {
     await shell.yieldToUI();
-    const text = await shell.readFile(file).catch((error: unknown) => noteRefusal(search, file, error));
+    const text = await answer.catch((error: unknown) => skipUnlessText(search, file, error));
     if (text !== undefined) await searchContent(search, file, text, true);
     if (isAnswered(search)) return;
   }
 }
 
-async function searchFile(search: Search, path: string, showPath: boolean): Promise<void> {
-  await searchContent(search, path, await search.shell.readFile(path), showPath);
-}
+/** The helper has only its message to tell us that a file isn't text. */
+const NO_TEXT = /\bUTF-?8\b|\bbinary\b|\bnot? (?:an? |valid )?text\b/i;
 
-/** A picture between the scripts can't be read as text, and must not cost the search its results. */
-function noteRefusal({ unread }: Search, path: string, error: unknown): undefined {
-  if (error instanceof ShellError && error.timedOut) throw error;
-  unread.push(`${path}: ${error instanceof Error ? error.message : error}`);
+/** A picture between the scripts must not cost the search its results. Any other failure may hide a match. */
+function skipUnlessText({ unread }: Search, path: string, error: unknown): undefined {
+  if (!(error instanceof Error) || !NO_TEXT.test(error.message.replaceAll(path, ''))) throw error;
+  unread.push(`${path}: ${error.message}`);
 }
 
 const SKIPPED_NAMES = new Set(['.git', 'node_modules']);
 
 /** All files below a folder, each subfolder's at its place in the helper's order. */
-export async function walkFiles(shell: Shell, folder: string): Promise<string[]> {
+export async function walkFiles(shell: Shell, folder: string, options: SearchOptions): Promise<string[]> {
+  const excluded = options.excludedFolders.map((glob) => compileGlob(trimTrailingSlashes(glob), 'value'));
+  const isWanted = ({ name, path, isDirectory }: DirectoryEntry) =>
+    !SKIPPED_NAMES.has(name) &&
+    (options.hidden || !name.startsWith('.')) &&
+    !(isDirectory && excluded.some((matches) => matches(name) || matches(path)));
   const files: string[] = [];
-  const walk = async (path: string): Promise<void> => {
+  const walk = async (listing: DirectoryEntry[]): Promise<void> => {
     await shell.yieldToUI();
-    for (const entry of await shell.listDir(path)) {
-      if (SKIPPED_NAMES.has(entry.name)) continue;
-      if (entry.isDirectory) await walk(entry.path);
+    const list = async ({ path, isDirectory }: DirectoryEntry) => (isDirectory ? shell.listDir(path) : []);
+    for (const [entry, inside] of readAhead(listing.filter(isWanted), list)) {
+      if (entry.isDirectory) await walk(await inside);
       else files.push(entry.path);
     }
   };
-  await walk(folder);
+  await walk(await shell.listDir(folder));
   return files;
 }
 
-async function runRgFiles(shell: Shell, args: readonly string[]) {
-  const { globs, roots } = parseRgPathArgs(args.filter((argument) => argument !== '--files'));
-  const passesGlobs = matchesSearchGlobs(globs, shell.workdir);
+async function runRgFiles(
+  shell: Shell,
+  roots: readonly string[],
+  options: SearchOptions,
+  passesGlobs: PathTest,
+) {
   let output = '';
   for (const root of roots.length === 0 ? ['.'] : roots) {
     const { isDirectory } = await shell.stat(root);
-    const files = isDirectory ? await walkFiles(shell, root) : [root];
+    const files = isDirectory ? await walkFiles(shell, root, options) : [root];
     for (const file of files.filter(passesGlobs)) {
-      output += `${isDirectory ? relativePath(shell.workdir, file) : file}\n`;
+      output += (isDirectory ? relativePath(shell.workdir, file) : file) + options.terminator;
     }
   }
   return result(output);
@@ -118,13 +160,14 @@ async function searchContent(search: Search, name: string, text: string, showPat
   const isNamed = options.filenameMode === 'automatic' ? showPath : options.filenameMode === 'always';
   const printer = new SearchPrinter(isNamed ? name : undefined, matcher, options);
   const needsOne = options.quiet || options.filesWithMatches || options.filesWithoutMatch;
-  const limit = needsOne ? 1 : options.maxCount || Number.POSITIVE_INFINITY;
+  const limit = Math.min(options.maxCount, needsOne ? 1 : Number.POSITIVE_INFINITY);
   let output = '';
   let selected = 0;
   let number = 0;
   scan: for await (const lines of lineBatches(shell, text)) {
     for (const line of lines) {
       number++;
+      if (isPatternWorkDue()) await shell.yieldToUI();
       if (selected === limit && !printer.owesContext) break scan;
       const isSelected = selected < limit && matcher.test(line) !== options.invertMatch;
       if (isSelected) selected++;
@@ -133,7 +176,7 @@ async function searchContent(search: Search, name: string, text: string, showPat
     output += printer.take();
   }
   const isListed = selected > 0 ? options.filesWithMatches : options.filesWithoutMatch;
-  if (isListed) search.output += `${name}\n`;
+  if (isListed) search.output += name + options.terminator;
   else if (options.filesWithoutMatch) return;
   else if (options.countOnly) search.output += `${isNamed ? `${name}:` : ''}${selected}\n`;
   else search.output += output + printer.take();

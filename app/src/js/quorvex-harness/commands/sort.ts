@@ -3,24 +3,13 @@ import { result } from '../results.ts';
 import { joinLines } from '../text.ts';
 import { lineBatches } from './batches.ts';
 import { readOperands } from './operands.ts';
+import { Options } from './options.ts';
 
-interface SortOptions {
-  numeric: boolean;
-  reverse: boolean;
-  unique: boolean;
-  paths: string[];
-}
-
-function parseSortArgs(args: readonly string[]): SortOptions {
-  const paths = args.filter((argument) => argument === '-' || !argument.startsWith('-'));
-  const letters = args.filter((argument) => /^-[a-z]+$/.test(argument)).join('');
-  return {
-    numeric: letters.includes('n') || args.includes('--numeric-sort'),
-    reverse: letters.includes('r') || args.includes('--reverse'),
-    unique: letters.includes('u') || args.includes('--unique'),
-    paths,
-  };
-}
+const SYNTAX = {
+  known: 'n r u o',
+  valued: 'o k t S T key field-separator',
+  long: { 'numeric-sort': 'n', reverse: 'r', unique: 'u', output: 'o' },
+};
 
 interface SortedLine {
   text: string;
@@ -29,25 +18,35 @@ interface SortedLine {
 }
 
 export const runSort: CommandHandler = async (shell, args, input) => {
-  const { numeric, reverse, unique, paths } = parseSortArgs(args);
+  const options = new Options('sort', args, SYNTAX);
+  const target = options.value('o');
+  options.distrustUnknown(shell, shell.outputIsUsed || options.has('o', 'c', 'C'));
+  const numeric = options.has('n');
+  const unique = options.has('u');
   const lines: SortedLine[] = [];
-  for await (const batch of lineBatches(shell, await readOperands(shell, paths, input))) {
-    for (const text of batch) lines.push({ text, number: (numeric && Number.parseFloat(text)) || 0 });
+  for await (const batch of lineBatches(shell, await readOperands(shell, options.operands, input))) {
+    for (const text of batch)
+      lines.push({ text, number: (numeric && Number(/^\s*-?\d*\.?\d*/.exec(text)?.[0])) || 0 });
   }
-  const { compare } = new Intl.Collator();
+  // Lines of one number count as repeats, and the first of them stays.
+  const compare = numeric && unique ? () => 0 : new Intl.Collator().compare;
   const sorted = await sortInTurns(shell, lines, (one, other) =>
     one.number === other.number ? compare(one.text, other.text) : one.number < other.number ? -1 : 1,
   );
-  const texts = sorted.map(({ text }) => text);
+  const isRepeat = (index: number) =>
+    numeric && unique && sorted[index]?.number === sorted[index - 1]?.number;
+  const texts = sorted.filter((_, index) => !isRepeat(index)).map(({ text }) => text);
   await shell.yieldToUI();
   const kept = unique ? [...new Set(texts)] : texts;
-  if (reverse) kept.reverse();
+  if (options.has('r')) kept.reverse();
   let output = '';
   for (let start = 0; start < kept.length; start += RUN_LENGTH) {
     await shell.yieldToUI();
     output += joinLines(kept.slice(start, start + RUN_LENGTH));
   }
-  return result(output);
+  if (target === undefined) return result(output);
+  await shell.writeFile(target, output);
+  return result();
 };
 
 /** Lines that are sorted, merged or joined between two turns of the page. */

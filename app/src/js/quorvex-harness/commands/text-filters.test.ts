@@ -69,21 +69,18 @@ testCommands(FILES, [
   ['wc -mc < open.txt', '27 27\n'],
   ['printf "a\r\nb" | head', 'a\nb\n'],
   ['tail -n 1 open.txt', 'last\n'],
-  ['tail -n + open.txt', 'one two\n  three   four\nlast\n'],
+  ['tail -n + open.txt', '', "tail -n '+': not supported\n", 2],
   ["printf 'b\\nB\\na\\nA\\n' | sort", 'a\nA\nb\nB\n'],
-  ["printf '1 b\\n1 a\\n1 b\\n' | sort -nu", '1 a\n1 b\n'],
-  ['uniq -cd fruit.txt', 'pear\napple\nfig\napple\nbanana\n\nfig\n'],
-  ['cut -d, -f3,1 table.csv', 'size,id\n10,3\n2,1\n10,20\n'],
-  ['cut -d, -f2 fruit.txt | uniq', '\n'],
-  ['cut -d, -f2- table.csv | uniq', '\n'],
-  ['cut -d, -f0-1,4-5 table.csv | tail -n 1', ',20,,\n'],
-  ['cut open.txt', 'one two\n  three   four\nlast'],
+  ["printf '1 b\\n1 a\\n1 b\\n' | sort -nu", '1 b\n'],
+  ['uniq -cd fruit.txt', '      2 fig\n'],
+  ['cut -d, -f0-1 table.csv', '', "cut with the list '0-1': not supported\n", 2],
+  ['cut open.txt', '', 'cut without a list: not supported\n', 2],
   ["echo 'a\\tb' | tr '\\\\\\\\' /", 'a/tb\n'],
 ]);
 
 test('hostile ranges end in a clean result', async () => {
   const { run } = createTestShell({ 'a.txt': 'a,b\n'.repeat(50) }, { maxOutputBytes: 10 });
-  expect(await run('cut -d, -f1-999999999 a.txt')).toMatchObject({ stdout: 'a,b,,,,,,,', truncated: true });
+  expect(await run('cut -d, -f1-999999999 a.txt')).toMatchObject({ stdout: 'a,b\na,b\na,', truncated: true });
   expect(await run("echo '\u{1F600}a' | tr '\u0001-\u{10FFFF}\u0001-\u{10FFFF}' x")).toMatchObject({
     stdout: 'xxx',
   });

@@ -1,18 +1,22 @@
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
-import { nonFlagArgs } from '../paths.ts';
-import { result } from '../results.ts';
-import { countText, leadingInteger } from '../text.ts';
+import { refuse, result } from '../results.ts';
+import { asLines, byteLength, capStringBytes, countText } from '../text.ts';
 import { characterBlocks, rewriteLines } from './batches.ts';
 import { runCut } from './cut.ts';
 import { readOperands } from './operands.ts';
+import { Options } from './options.ts';
 import { runSort } from './sort.ts';
 import { runTr } from './tr.ts';
 
 const runNumberLines: CommandHandler = async (shell, args, input) => {
   let number = 0;
-  const text = await readOperands(shell, nonFlagArgs(args), input);
-  return result(await rewriteLines(shell, text, (line) => `${String(++number).padStart(6)}\t${line}\n`));
+  const options = new Options('nl', args, { known: 'b', valued: 'b n s v w i' }).distrustUnknown(shell);
+  const style = shell.outputIsUsed ? (options.value('b') ?? 't') : 'a';
+  if (style !== 'a' && style !== 't') shell.distrust(`nl -b${style}`);
+  const numbered = (line: string) =>
+    line === '' && style === 't' ? '       \n' : `${String(++number).padStart(6)}\t${line}\n`;
+  return result(await rewriteLines(shell, await readOperands(shell, options.operands, input), numbered));
 };
 
 /** The counts of `countText`, block by block. */
@@ -30,17 +34,20 @@ async function countInTurns(shell: Shell, text: string): Promise<ReturnType<type
   return total;
 }
 
-/** Counts without padding and without a total; a last line without a line end counts. */
+/** Counts without padding and without a total. For a reader, a last line without a line end counts. */
 const runWordCount: CommandHandler = async (shell, args, input) => {
-  const isFile = (argument: string) => argument === '-' || !argument.startsWith('-');
-  const paths = args.filter(isFile);
-  const letters = args.filter((argument) => !isFile(argument)).join('');
-  const asked = (['l', 'w', 'c', 'm'] as const).filter((letter) => letters.includes(letter));
+  const syntax = { known: 'l w c m', long: { lines: 'l', words: 'w', bytes: 'c', chars: 'm' } };
+  const options = new Options('wc', args, syntax).distrustUnknown(shell);
+  const paths = options.operands;
+  if (paths.length > 1 && shell.outputIsUsed) shell.distrust('wc of several files');
+  const asked = (['l', 'w', 'c', 'm'] as const).filter((letter) => options.has(letter));
   const chosen = asked.length > 0 ? asked : (['l', 'w', 'c'] as const);
 
   const countsOf = async (text: string): Promise<string> => {
     const { lines, words, bytes } = await countInTurns(shell, text);
-    const byLetter = { l: lines, w: words, c: bytes, m: bytes };
+    const openLines = shell.outputIsUsed && text !== '' && !text.endsWith('\n') ? 1 : 0;
+    const characters = options.has('m') ? text.replace(/[\uDC00-\uDFFF]/g, '').length : 0;
+    const byLetter = { l: lines - openLines, w: words, c: bytes, m: characters };
     return chosen.map((letter) => byLetter[letter]).join(' ');
   };
 
@@ -53,46 +60,47 @@ const runWordCount: CommandHandler = async (shell, args, input) => {
   return result(output);
 };
 
-interface PartOptions {
-  lines: number;
-  /** `tail -n +K`: from line K on. */
-  fromLine: number | undefined;
-  characters: number;
-  paths: string[];
-}
-
-function parsePartArgs(args: readonly string[], isTail: boolean): PartOptions {
-  const options: PartOptions = { lines: 10, fromLine: undefined, characters: 0, paths: [] };
-  const countOf = (text: string) => Math.max(0, leadingInteger(text) ?? 0);
-  for (let index = 0; index < args.length; index++) {
-    const argument = args[index] ?? '';
-    const [, option, attached] = /^-([nc])([\s\S]*)$/.exec(argument) ?? [];
-    if (option) {
-      const value = attached || args[++index];
-      if (value === undefined) break;
-      if (option === 'c') options.characters = countOf(value);
-      else {
-        options.lines = countOf(value);
-        options.fromLine = isTail && value.startsWith('+') ? Math.max(1, countOf(value.slice(1))) : undefined;
-      }
-    } else if (/^-\d+$/.test(argument)) {
-      options.lines = countOf(argument.slice(1));
-      options.fromLine = undefined;
-    } else if (argument === '-' || !argument.startsWith('-')) options.paths.push(argument);
-  }
-  return options;
-}
+const PART_SYNTAX = { known: 'n c q', valued: 'n c', long: { lines: 'n', bytes: 'c', quiet: 'q' } };
 
 /** `head` and `tail`. */
 const runHeadTail: CommandHandler = async (shell, args, input, name) => {
+  // `-5` is the older spelling of `-n 5`, unless it is the value of an option.
+  const spelled = args.map((argument, index) =>
+    /^-\d+$/.test(argument) && !/^(?:-q?[nc]|--lines|--bytes)$/.test(args[index - 1] ?? '')
+      ? `-n${argument.slice(1)}`
+      : argument,
+  );
+  const options = new Options(name, spelled, PART_SYNTAX).distrustUnknown(shell);
+  const { name: unit = 'n', value = '10' } =
+    options.given.findLast((option) => /^[nc]$/.test(option.name)) ?? {};
+  const [, sign, digits = refuse(`${name} -${unit} '${value}'`)] = /^\s*([-+]?)(\d+)$/.exec(value) ?? [];
   const isTail = name === 'tail';
-  const { lines, fromLine, characters, paths } = parsePartArgs(args, isTail);
-  const text = await readOperands(shell, paths, input);
-  if (characters > 0) return result(isTail ? text.slice(-characters) : text.slice(0, characters));
-  if (!isTail) return result(asLines(text.slice(0, endOfLine(text, lines))));
-  if (fromLine !== undefined) return result(asLines(text.slice(endOfLine(text, fromLine - 1))));
-  return result(asLines(text.slice(startOfLastLines(text, lines))));
+  const fromStart = isTail ? sign === '+' : sign !== '-';
+  const count = isTail && fromStart ? Math.max(0, Number(digits) - 1) : Number(digits);
+  const paths = options.operands.length > 0 ? options.operands : ['-'];
+  let output = '';
+  for (const [position, path] of paths.entries()) {
+    const text = path === '-' ? readAll(input) : await shell.readFile(path);
+    const cut =
+      unit === 'c'
+        ? indexOfByte(shell, text, fromStart ? count : byteLength(text) - count)
+        : (fromStart ? endOfLine : startOfLastLines)(text, count);
+    // The next command reads on, as in `{ head -n 1; sort; } < table`.
+    if (path === '-' && !isTail && fromStart) input.position -= text.length - cut;
+    if (paths.length > 1 && !options.has('q')) output += `${position > 0 ? '\n' : ''}==> ${path} <==\n`;
+    const part = isTail ? text.slice(cut) : text.slice(0, cut);
+    output += unit === 'c' || shell.outputIsUsed ? part : asLines(part);
+  }
+  return result(output);
 };
+
+/** Index of the character that holds the byte behind so many others. */
+function indexOfByte(shell: Shell, text: string, bytes: number): number {
+  const start = capStringBytes(text, Math.max(0, bytes));
+  if (text.startsWith(start)) return start.length;
+  if (shell.outputIsUsed) shell.distrust('a cut through a character');
+  return start.length - 1;
+}
 
 /** Index after the line of that number. */
 function endOfLine(text: string, number: number): number {
@@ -113,24 +121,20 @@ function startOfLastLines(text: string, count: number): number {
   return start;
 }
 
-/** The text with LF after every line. */
-function asLines(text: string): string {
-  const lines = text.replaceAll('\r\n', '\n');
-  return lines === '' || lines.endsWith('\n') ? lines : `${lines}\n`;
-}
-
 const runUniq: CommandHandler = async (shell, args, input) => {
-  const has = (short: string, long: string) => args.includes(short) || args.includes(long);
-  const counts = has('-c', '--count');
-  const onlyRepeated = has('-d', '--repeated');
-  const onlySingle = has('-u', '--unique');
+  const syntax = { known: 'c d u', valued: 'f s w', long: { count: 'c', repeated: 'd', unique: 'u' } };
+  const options = new Options('uniq', args, syntax).distrustUnknown(shell);
+  if (options.operands.length > 1) refuse('uniq with an output file');
+  const counts = options.has('c');
+  const onlyRepeated = options.has('d');
+  const onlySingle = options.has('u');
   let current: string | undefined;
   let size = 0;
   const closeGroup = (): string => {
     if (current === undefined || (onlyRepeated && size < 2) || (onlySingle && size > 1)) return '';
     return `${counts ? `${String(size).padStart(7)} ` : ''}${current}\n`;
   };
-  const text = await readOperands(shell, nonFlagArgs(args), input);
+  const text = await readOperands(shell, options.operands, input);
   const closed = await rewriteLines(shell, text, (line) => {
     if (line === current) {
       size++;

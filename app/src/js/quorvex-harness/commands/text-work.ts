@@ -1,5 +1,6 @@
 import type { Shell } from '../command.ts';
-import { MAX_OUTPUT_BYTES } from '../limits.ts';
+import { MAX_CAPTURED_BYTES } from '../limits.ts';
+import { isPatternWorkDue } from '../patterns/work.ts';
 import { ShellError } from '../results.ts';
 
 /** A fraction of a millisecond of plain text work. */
@@ -9,7 +10,7 @@ const UNITS_PER_PAUSE = 100_000;
 const UNITS_PER_ROUND = 100;
 
 /** No file or output comes near it; a script that doubles its text round by round does, and has to stop there. */
-const MAX_TEXT_UNITS = 4 * MAX_OUTPUT_BYTES;
+const MAX_TEXT_UNITS = MAX_CAPTURED_BYTES;
 
 /** Keeps a loop over text harmless: it pauses by the work done, not by lines, since one line may hold megabytes. */
 export class TextWork {
@@ -23,7 +24,7 @@ export class TextWork {
   /** Notes one round over so much text. True when `pause` is to be awaited; awaiting every round would be slow. */
   due(textLength: number): boolean {
     this.units += textLength + UNITS_PER_ROUND;
-    return this.units >= UNITS_PER_PAUSE;
+    return this.units >= UNITS_PER_PAUSE || isPatternWorkDue();
   }
 
   /** Lets the page have its turn; fails once the deadline has passed. */

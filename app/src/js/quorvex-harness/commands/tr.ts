@@ -1,21 +1,18 @@
 import type { CommandHandler } from '../command.ts';
+import { resolveEscapes } from '../escapes.ts';
 import { readAll } from '../input.ts';
-import { result } from '../results.ts';
+import { refuse, result } from '../results.ts';
 import { characterBlocks } from './batches.ts';
+import { Options } from './options.ts';
 
-const ESCAPES = [
-  ['\\n', '\n'],
-  ['\\t', '\t'],
-  ['\\r', '\r'],
-  ['\\\\', '\\'],
-] as const;
+/** In place of a dash that was escaped, and so makes no range. */
+const PLAIN_DASH = '\uFFFF';
 
-/** Resolves the escapes one kind after another, each over the whole text. */
 export function shellUnescape(text: string): string {
-  return ESCAPES.reduce(
-    (resolved, [sequence, character]) => resolved.replaceAll(sequence, () => character),
-    text,
-  );
+  return text.replace(/\\(?:[0-7]{1,3}|[\s\S])/g, (sequence) => {
+    if (/^\\[0-7abfnrtv]/.test(sequence)) return resolveEscapes(sequence, 'format');
+    return sequence === '\\-' ? PLAIN_DASH : sequence.slice(1);
+  });
 }
 
 const LOWER = 'abcdefghijklmnopqrstuvwxyz';
@@ -23,13 +20,18 @@ const UPPER = LOWER.toUpperCase();
 const DIGITS = '0123456789';
 
 const CLASSES = [
-  ['[:alnum:]', LOWER + UPPER + DIGITS],
-  ['[:alpha:]', LOWER + UPPER],
+  ['[:alnum:]', DIGITS + UPPER + LOWER],
+  ['[:alpha:]', UPPER + LOWER],
   ['[:digit:]', DIGITS],
   ['[:lower:]', LOWER],
   ['[:upper:]', UPPER],
-  ['[:space:]', ' \t\n\r'],
-  ['[:blank:]', ' \t'],
+  ['[:space:]', '\t-\r '],
+  ['[:punct:]', '!-/:-@[-`{-~'],
+  ['[:print:]', ' -~'],
+  ['[:graph:]', '!-~'],
+  ['[:cntrl:]', '\0-\x1f\x7f'],
+  ['[:xdigit:]', '0-9A-Fa-f'],
+  ['[:blank:]', '\t '],
 ] as const;
 
 /** Characters in order, kept as ranges since one range may hold a million. */
@@ -45,15 +47,17 @@ interface CharacterRange {
 export function expandTrSet(text: string): CharacterSet {
   let listed = shellUnescape(text);
   for (const [name, members] of CLASSES) listed = listed.replaceAll(name, members);
+  if (/\[(?::\w+:|=.=|.\*\d*)\]/.test(listed)) refuse(`tr with the set '${text}'`);
   const codes = Array.from(listed, (character) => character.codePointAt(0) ?? 0);
   const dash = '-'.charCodeAt(0);
   const ranges: CharacterRange[] = [];
   let start = 0;
   for (let index = 0; index < codes.length; index++) {
-    const first = codes[index] ?? 0;
+    const first = codes[index] === PLAIN_DASH.charCodeAt(0) ? dash : (codes[index] ?? 0);
     const end = codes[index + 1] === dash ? codes[index + 2] : undefined;
-    const last = end !== undefined && end >= first ? end : first;
-    if (end === last) index += 2;
+    const last = end ?? first;
+    if (last < first) refuse(`tr with the set '${text}'`);
+    if (end !== undefined) index += 2;
     ranges.push({ first, last, start });
     start += last - first + 1;
   }
@@ -112,23 +116,40 @@ function remembered<T>(answer: (code: number) => T): (code: number) => T {
   };
 }
 
-/** Letters other than d and s make an argument a set, whatever it begins with. */
-const OPTIONS = /^-[ds]+$/;
+/** All characters that a set lacks, rising. */
+function complementOf(set: CharacterSet): CharacterSet {
+  const ranges: CharacterRange[] = [];
+  let next = 0;
+  let start = 0;
+  const end = { first: 0x110000, last: 0x110000 };
+  for (const { first, last } of [...set.toSorted((one, other) => one.first - other.first), end]) {
+    if (first > next) ranges.push({ first: next, last: first - 1, start });
+    start += Math.max(0, first - next);
+    next = Math.max(next, last + 1);
+  }
+  return ranges;
+}
+
+const SYNTAX = {
+  known: 'c C d s',
+  long: { complement: 'c', delete: 'd', 'squeeze-repeats': 's' },
+  ordered: true,
+};
 
 export const runTr: CommandHandler = async (shell, args, input) => {
-  const letters = args.filter((argument) => OPTIONS.test(argument)).join('');
-  const deletes = letters.includes('d');
-  const sets = args
-    .filter((argument) => !OPTIONS.test(argument))
-    .map((set) => expandTrSet(shellUnescape(set)));
-  const [from = [], to] = sets;
+  const options = new Options('tr', args, SYNTAX).refuseUnknown();
+  const deletes = options.has('d');
+  const [listed, to, surplus] = options.operands.map(expandTrSet);
+  const isComplete = deletes ? options.has('s') === (to !== undefined) : to?.length || options.has('s');
+  if (!listed || surplus || !isComplete) return refuse(`tr ${args.join(' ')}`);
+  const from = options.has('c', 'C') ? complementOf(listed) : listed;
   const translates = deletes || to !== undefined;
   const translate = remembered((code) => {
     const position = positionIn(from, code);
     if (position < 0) return code;
     return deletes ? DROPPED : characterAt(to ?? [], position);
   });
-  const squeezes = letters.includes('s') && (!deletes || to !== undefined);
+  const squeezes = options.has('s');
   const squeeze = squeezeChars(to ?? from);
 
   let output = '';

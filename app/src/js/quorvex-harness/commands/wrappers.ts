@@ -1,20 +1,19 @@
 import type { CommandHandler, CommandResult, CommandTable, Shell } from '../command.ts';
+import { resolveEscapes } from '../escapes.ts';
 import { noInput, readAll } from '../input.ts';
 import { OutputCollector } from '../output.ts';
-import { result } from '../results.ts';
+import { refuse, result } from '../results.ts';
 import { splitLines } from '../text.ts';
 import { restoringVariables } from '../variables.ts';
 import { formatEnv } from './builtins.ts';
-
-function notSupported(name: string): CommandResult {
-  return result('', `${name}: command not supported\n`, 127);
-}
+import { answerMissingCommand } from './missing.ts';
+import { Options } from './options.ts';
 
 const runCommandBuiltin: CommandHandler = (shell, args, input) => {
   if (args[0] === '-v' || args[0] === '-V') return listSupported(shell, args.slice(1));
   const [name, ...rest] = args[0] === '--' ? args.slice(1) : args;
   if (name === undefined) return result();
-  if (name === 'command' || !shell.isSupportedCommand(name)) return notSupported(name);
+  if (name === 'command' || !shell.isSupportedCommand(name)) return answerMissingCommand(shell, name);
   return shell.dispatchCommand(name, rest, input);
 };
 
@@ -36,60 +35,71 @@ const runEnv: CommandHandler = async (shell, args, input) => {
   }
   const [command, ...rest] = args.slice(index);
   if (command === undefined) return result(formatEnv(new Map([...shell.env, ...values])));
-  if (!shell.isSupportedCommand(command)) return notSupported(command);
+  if (!shell.isSupportedCommand(command)) return answerMissingCommand(shell, command);
   return restoringVariables(shell.env, values.keys(), () => {
     for (const [name, value] of values) shell.env.set(name, value);
     return shell.dispatchCommand(command, rest, input);
   });
 };
 
-interface XargsOptions {
-  placeholder?: string;
-  separatedByNul: boolean;
-  command: readonly string[];
+const XARGS_SYNTAX = {
+  known: '0 d I L n P r t',
+  valued: 'd I L n P a E s',
+  long: {
+    null: '0',
+    delimiter: 'd',
+    'max-args': 'n',
+    'max-procs': 'P',
+    'no-run-if-empty': 'r',
+    verbose: 't',
+  },
+  ordered: true,
+};
+
+/** The items that each run of the command gets. */
+function batchesOf(text: string, options: Options): string[][] {
+  const delimiter = options.has('0') ? '\0' : options.value('d');
+  const rows =
+    delimiter === undefined
+      ? splitLines(text).map((line) => itemsOfLine(line, options.has('I')))
+      : text.split(resolveEscapes(delimiter, 'format')).map((item) => (item === '' ? [] : [item]));
+  const lines = rows.filter((items) => items.length > 0);
+  const units = options.has('L') ? lines : lines.flat().map((item) => [item]);
+  const size = Number(
+    options.has('I') ? 1 : (options.value('L') ?? options.value('n') ?? (units.length || 1)),
+  );
+  if (!Number.isInteger(size) || size < 1) return refuse('xargs with such a count');
+  return Array.from({ length: Math.ceil(units.length / size) }, (_, index) =>
+    units.slice(index * size, (index + 1) * size).flat(),
+  );
 }
 
-function parseXargsArgs(args: readonly string[]): XargsOptions {
-  const options: XargsOptions = { separatedByNul: false, command: [] };
-  let index = 0;
-  for (; index < args.length; index++) {
-    const argument = args[index] ?? '';
-    if (!argument.startsWith('-')) break;
-    const hasValue = index + 1 < args.length;
-    if (argument === '-I' && hasValue) options.placeholder = args[++index];
-    else if (argument.startsWith('-I') && argument !== '-I') options.placeholder = argument.slice(2);
-    else if (argument === '-0' || argument === '--null') options.separatedByNul = true;
-    // All items go into one run, so the value changes nothing.
-    else if (argument === '-n' && hasValue) index++;
-  }
-  return { ...options, command: args.slice(index) };
-}
-
-function splitItems(text: string, { placeholder, separatedByNul }: XargsOptions): string[] {
-  const items = separatedByNul
-    ? text.split('\0')
-    : placeholder === undefined
-      ? text.split(/\s+/)
-      : splitLines(text).map((line) => line.trim());
-  return items.filter((item) => item !== '');
+/** Quotes hold an item together. A backslash protects only blanks and quotes, since it also separates folders. */
+function itemsOfLine(line: string, whole: boolean): string[] {
+  const items = whole ? [line.trim()] : (line.match(/(?:"[^"]*"|'[^']*'|\\[ '"]|\S)+/g) ?? []);
+  const unquote = (part: string) => {
+    if (part.length === 1) return refuse('xargs with an unmatched quote');
+    return part.startsWith('\\') ? part.slice(1) : part.slice(1, -1);
+  };
+  return items
+    .filter((item) => item !== '')
+    .map((item) => item.replace(/"[^"]*"|'[^']*'|\\[ '"]|['"]/g, unquote));
 }
 
 const runXargs: CommandHandler = async (shell, args, input) => {
-  const options = parseXargsArgs(args);
-  const { placeholder } = options;
-  const items = splitItems(readAll(input), options);
-  if (items.length === 0) return result();
-  const [name, ...initial] = options.command;
-  if (name === undefined) return result(`${items.join(' ')}\n`);
-  if (name === 'xargs' || !shell.isSupportedCommand(name)) return notSupported(name);
-  if (placeholder === undefined) return shell.dispatchCommand(name, [...initial, ...items], noInput());
+  const options = new Options('xargs', args, XARGS_SYNTAX).refuseUnknown();
+  const placeholder = options.value('I');
+  const [name = 'echo', ...initial] = options.operands;
   const output = new OutputCollector(shell.maxOutputBytes);
   let exitCode = 0;
-  for (const item of items) {
+  for (const items of batchesOf(readAll(input), options)) {
+    if (name === 'xargs' || !shell.isSupportedCommand(name)) return answerMissingCommand(shell, name);
     await shell.yieldToUI();
-    const filled = initial.map((argument) => argument.replaceAll(placeholder, () => item));
+    const filled = placeholder
+      ? initial.map((argument) => argument.replaceAll(placeholder, () => items.join(' ')))
+      : [...initial, ...items];
     const run = await shell.dispatchCommand(name, filled, noInput());
-    output.add(result(run.stdout, run.stderr));
+    output.add(run);
     exitCode = run.exitCode || exitCode;
   }
   return output.finish(result('', '', exitCode));

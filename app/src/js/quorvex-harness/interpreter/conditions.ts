@@ -1,11 +1,12 @@
-/** Conditions: the test clause `[[ ... ]]`, and the argument texts of `test` and `[`. Nothing here can fail. */
+/** Conditions: the test clause `[[ ... ]]`, and the argument texts of `test` and `[`. What can't be judged is refused. */
 
 import type { FileClient, FileStat } from '../command.ts';
 import { casePatternMatches } from '../patterns/glob.ts';
-import { compilePattern, PatternError } from '../patterns/regex.ts';
-import type { TestNode } from '../syntax/tree.ts';
-import { toShellNumber } from './arithmetic.ts';
-import { expandWord } from './expansion.ts';
+import { compilePattern, escapePattern, PatternError, sedRegexToPattern } from '../patterns/regex.ts';
+import { refuse } from '../results.ts';
+import { rawWord, type TestNode } from '../syntax/tree.ts';
+import { evaluateArithmetic } from './arithmetic.ts';
+import { expandPattern, expandWord } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
 
 export async function evaluateTestExpr(shell: ShellRunner, expr: TestNode | undefined): Promise<boolean> {
@@ -27,11 +28,15 @@ export async function evaluateTestExpr(shell: ShellRunner, expr: TestNode | unde
         return (await evaluateTestExpr(shell, expr.left)) || evaluateTestExpr(shell, expr.right);
       }
       const left = await testExprWord(shell, expr.left);
+      const word = expr.right?.type === 'word' ? expr.right.word : undefined;
+      if (expr.op === '=~') return matches(left, await expandPattern(shell, word, escapePattern));
+      if (expr.op === '=' || expr.op === '==' || expr.op === '!=') {
+        return casePatternMatches(await expandPattern(shell, word), left) !== (expr.op === '!=');
+      }
       const right = await testExprWord(shell, expr.right);
-      // Here the right side is a pattern, quoted or not.
-      if (expr.op === '=' || expr.op === '==') return casePatternMatches(right, left);
-      if (expr.op === '!=') return !casePatternMatches(right, left);
-      return evaluateBinaryTest(expr.op, left, right);
+      if (!NUMBER_TESTS.test(expr.op)) return evaluateBinaryTest(expr.op, left, right);
+      const numberOf = (text: string) => evaluateArithmetic(shell, { type: 'word', word: rawWord(text) });
+      return compare(expr.op, await numberOf(left), await numberOf(right));
     }
   }
 }
@@ -42,12 +47,16 @@ async function testExprWord(shell: ShellRunner, expr: TestNode | undefined): Pro
   return (await evaluateTestExpr(shell, expr)) ? '1' : '';
 }
 
-const UNARY_TESTS = new Set(['-e', '-f', '-d', '-s', '-z', '-n', '-v', '-r', '-w', '-x', '-L']);
+const NUMBER_TESTS = /^-(?:eq|ne|[lg][et])$/;
 
-/** The arguments of `test`. Only their texts count, so an operand `-a` or `-o` splits the list too. */
+/** The arguments of `test`. `!` binds closest, then `-a`, then `-o`. */
 export async function evaluateTestArgs(shell: ShellRunner, args: readonly string[]): Promise<boolean> {
   const [first = '', second = '', third = ''] = args;
-  if (first === '!') return !(await evaluateTestArgs(shell, args.slice(1)));
+  if (args.length <= 1) return first !== '';
+  if (args.length === 2 && first !== '!') return evaluateUnaryTest(shell, first, second);
+  if (args.length === 3 && /^(?:[=!<>]=?|=~|-\w\w)$/.test(second))
+    return evaluateBinaryTest(second, first, third);
+  if (args.includes('(')) return refuse('test with parentheses');
   const either = args.indexOf('-o', 1);
   if (either > 0) {
     return (
@@ -61,9 +70,8 @@ export async function evaluateTestArgs(shell: ShellRunner, args: readonly string
       (await evaluateTestArgs(shell, args.slice(0, both))) && evaluateTestArgs(shell, args.slice(both + 1))
     );
   }
-  if (args.length === 1) return first !== '';
-  if (args.length === 2) return UNARY_TESTS.has(first) && evaluateUnaryTest(shell, first, second);
-  return args.length === 3 && evaluateBinaryTest(second, first, third);
+  if (first === '!') return !(await evaluateTestArgs(shell, args.slice(1)));
+  return refuse(`test ${args.join(' ')}`);
 }
 
 async function evaluateUnaryTest(shell: ShellRunner, operator: string, text: string): Promise<boolean> {
@@ -78,7 +86,6 @@ async function evaluateUnaryTest(shell: ShellRunner, operator: string, text: str
     case '-r':
     case '-w':
     case '-x':
-    case '-L':
       return (await statOrNothing(shell, text)).exists;
     case '-f': {
       const { exists, isDirectory } = await statOrNothing(shell, text);
@@ -91,7 +98,7 @@ async function evaluateUnaryTest(shell: ShellRunner, operator: string, text: str
       return exists && size > 0;
     }
     default:
-      return false;
+      return refuse(`test ${operator}`);
   }
 }
 
@@ -101,8 +108,6 @@ async function statOrNothing(files: FileClient, path: string): Promise<FileStat>
 }
 
 function evaluateBinaryTest(operator: string, left: string, right: string): boolean {
-  const a = toShellNumber(left);
-  const b = toShellNumber(right);
   switch (operator) {
     case '=':
     case '==':
@@ -115,6 +120,18 @@ function evaluateBinaryTest(operator: string, left: string, right: string): bool
       return left > right;
     case '=~':
       return matches(left, right);
+    default:
+      if (!NUMBER_TESTS.test(operator)) return refuse(`test ${operator}`);
+      // `[ "$count" -eq 0 ]` must not hold for a count that is missing.
+      return (
+        [left, right].every((text) => /^\s*[-+]?\d+\s*$/.test(text)) &&
+        compare(operator, BigInt(left), BigInt(right))
+      );
+  }
+}
+
+function compare(operator: string, a: bigint, b: bigint): boolean {
+  switch (operator) {
     case '-eq':
       return a === b;
     case '-ne':
@@ -125,16 +142,14 @@ function evaluateBinaryTest(operator: string, left: string, right: string): bool
       return a >= b;
     case '-lt':
       return a < b;
-    case '-gt':
-      return a > b;
     default:
-      return false;
+      return a > b;
   }
 }
 
 function matches(text: string, source: string): boolean {
   try {
-    return compilePattern(source).test(text);
+    return compilePattern(sedRegexToPattern(source, true)).test(text);
   } catch (error) {
     if (error instanceof PatternError) return false;
     throw error;

@@ -1,21 +1,21 @@
 /** Runs the syntax tree: sequences, lists, pipelines, conditions, loops, declarations and simple commands. */
 
 import type { CommandInput, CommandResult } from '../command.ts';
-import { inputOf, noInput } from '../input.ts';
+import { inputOf } from '../input.ts';
 import { OutputCollector } from '../output.ts';
 import { casePatternMatches } from '../patterns/glob.ts';
-import { result } from '../results.ts';
+import { refuse, result, ShellError } from '../results.ts';
 import type { NodeOf, ShellAssignment, ShellNode } from '../syntax/tree.ts';
-import { restoringVariables } from '../variables.ts';
+import { restoreVariables, restoringVariables } from '../variables.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { evaluateTestExpr } from './conditions.ts';
-import { bounded, type ExpandedCommand, expandCommand, expandWord } from './expansion.ts';
+import { bounded, type ExpandedCommand, expandCommand, expandPattern, expandWord } from './expansion.ts';
 import { runCStyleFor, runFor, runWhile } from './loops.ts';
 import { expandRedirects, withRedirects } from './redirects.ts';
 import type { ShellRunner } from './runner.ts';
 
 /** A signal or a time-out ends everything around it up to the place that handles it. */
-function isEnding({ signal, timedOut }: CommandResult): boolean {
+export function isEnding({ signal, timedOut }: CommandResult): boolean {
   return signal !== undefined || timedOut;
 }
 
@@ -26,24 +26,40 @@ export async function runSequence(
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
-  let stdin = input;
   // Whatever runs long passes here again and again: loops, functions that call themselves, `eval`.
   await shell.yieldToUI();
   for (const node of nodes) {
     shell.checkTimeout();
-    last = await runNode(shell, node, stdin);
+    last = await runNode(shell, node, input);
     output.add(last);
     if (isEnding(last)) break;
-    // Only the first statement reads what the group was given.
-    stdin = noInput();
   }
   return output.finish(last);
 }
 
+/** The statements whose failure `set -e` looks at; the others only pass on what one of these has answered. */
+const CHECKED_BY_ERREXIT: ReadonlySet<ShellNode['type']> = new Set([
+  'command',
+  'pipeline',
+  'subshell',
+  'testclause',
+  'arithmcmd',
+  'let',
+]);
+
 async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput): Promise<CommandResult> {
+  const outer = shell.statement;
+  shell.statement = { input, stderr: '', exitCode: 0 };
   const outcome = await runExecutionNode(shell, node, input);
+  const stderr = shell.statement.stderr + outcome.stderr;
+  shell.statement = outer;
   shell.lastExitCode = outcome.exitCode;
-  return outcome;
+  const exits =
+    outcome.exitCode !== 0 &&
+    shell.flags.has('errexit') &&
+    !shell.isTesting &&
+    CHECKED_BY_ERREXIT.has(node.type);
+  return { ...outcome, stderr, signal: outcome.signal ?? (exits ? 'exit' : undefined) };
 }
 
 async function runExecutionNode(
@@ -75,7 +91,7 @@ async function runExecutionNode(
     case 'case':
       return runCase(shell, node, input);
     case 'arithmcmd':
-      return truth((await evaluateArithmetic(shell, node.expr)) !== 0);
+      return truth((await evaluateArithmetic(shell, node.expr)) !== 0n);
     case 'let':
       return runLet(shell, node);
     case 'testclause':
@@ -85,14 +101,14 @@ async function runExecutionNode(
     case 'funcdecl':
       return runFuncDecl(shell, node);
     case 'not': {
-      const outcome = await runNode(shell, node.node, input);
-      return { ...outcome, exitCode: outcome.exitCode === 0 ? 1 : 0 };
+      const outcome = await shell.testing(() => runNode(shell, node.node, input));
+      return isEnding(outcome) ? outcome : { ...outcome, exitCode: outcome.exitCode === 0 ? 1 : 0 };
     }
     // Nothing runs beside the script, so a background job is done before the next statement.
     case 'background':
-      return runNode(shell, node.node, input);
+      return shell.withSubshell(() => runNode(shell, node.node, input));
     case 'unsupported':
-      return result('', `unsupported shell node: ${node.shellType || 'unknown'}\n`, 2);
+      throw new ShellError(`unsupported shell node: ${node.shellType || 'unknown'}`, 2);
   }
 }
 
@@ -101,9 +117,9 @@ function truth(holds: boolean): CommandResult {
 }
 
 async function runLet(shell: ShellRunner, { exprs }: NodeOf<'let'>): Promise<CommandResult> {
-  let value = 0;
+  let value = 0n;
   for (const expr of exprs) value = await evaluateArithmetic(shell, expr);
-  return truth(value !== 0);
+  return truth(value !== 0n);
 }
 
 async function runRedirected(
@@ -122,45 +138,48 @@ async function runList(
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
-  let stdin = input;
-  for (const { op, node } of items) {
+  for (const [index, { op, node }] of items.entries()) {
     if ((op === '&&' && last.exitCode !== 0) || (op === '||' && last.exitCode === 0)) continue;
-    last = await runNode(shell, node, stdin);
+    const run = () => runNode(shell, node, input);
+    last = await (index < items.length - 1 ? shell.testing(run) : run());
     output.add(last);
     if (isEnding(last)) break;
-    stdin = noInput();
   }
   return output.finish(last);
 }
 
-/** One stage after the other, each to its end, all in the same shell: `echo x | read v` sets `v`. */
+/** One stage after the other, each to its end and in a subshell. */
 async function runPipeline(
   shell: ShellRunner,
   { commands, pipeAll }: NodeOf<'pipeline'>,
   input: CommandInput,
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
+  const { distrusted } = shell;
   let stdin = input;
-  let truncated = false;
+  let failure = 0;
+  const runStage = (stage: ShellNode) => shell.withSubshell(() => runNode(shell, stage, stdin));
   for (const stage of commands.slice(0, -1)) {
-    const done = await shell.captured(() => runNode(shell, stage, stdin));
+    const done = await shell.captured(() => runStage(stage));
     if (!pipeAll) output.addErrors(done.stderr);
-    truncated ||= done.truncated;
+    failure = done.exitCode || failure;
     stdin = inputOf(pipeAll ? done.stdout + done.stderr : done.stdout);
   }
   const lastStage = commands.at(-1);
-  const last = lastStage ? await runNode(shell, lastStage, stdin) : result();
-  output.add({ ...last, stderr: pipeAll ? '' : last.stderr, truncated: truncated || last.truncated });
-  return output.finish(last);
+  const last = lastStage ? await runStage(lastStage) : result();
+  output.add(last);
+  // Whatever went through the pipes has only been shown.
+  if (!shell.outputIsUsed && !shell.isTesting) shell.distrusted = distrusted;
+  return output.finish({ ...last, exitCode: last.exitCode || (shell.flags.has('pipefail') ? failure : 0) });
 }
 
 async function runIf(shell: ShellRunner, node: NodeOf<'if'>, input: CommandInput): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
-  const condition = await runSequence(shell, node.condition, input);
+  const condition = await shell.testing(() => runSequence(shell, node.condition, input));
   output.add(condition);
-  if (condition.timedOut) return output.finish(condition);
+  if (isEnding(condition)) return output.finish(condition);
   const branch = condition.exitCode === 0 ? node.thenStatements : node.elseStatements;
-  const last = await runSequence(shell, branch, noInput());
+  const last = await runSequence(shell, branch, input);
   output.add(last);
   return output.finish(last);
 }
@@ -173,31 +192,41 @@ async function runCase(
   const output = new OutputCollector(shell.maxOutputBytes);
   const value = await expandWord(shell, node.word);
   let last = result();
-  let stdin = input;
   let selected = false;
   for (const { op, patterns, statements } of node.items) {
     for (const pattern of patterns) {
       if (selected) break;
-      selected = casePatternMatches(await expandWord(shell, pattern), value);
+      selected = casePatternMatches(await expandPattern(shell, pattern), value);
     }
     if (!selected) continue;
-    last = await runSequence(shell, statements, stdin);
+    last = await runSequence(shell, statements, input);
     output.add(last);
     if (isEnding(last) || op === ';;') break;
-    stdin = noInput();
     // `;&` goes on with the next item whatever its pattern; the others test it again.
     selected = op === ';&';
   }
   return output.finish(last);
 }
 
-const DECLARATIONS = new Set(['declare', 'export', 'local', 'readonly', 'typeset', 'nameref']);
+const DECLARATIONS = new Set(['declare', 'export', 'local', 'readonly', 'typeset']);
 
-async function runDecl(shell: ShellRunner, { variant, assignments }: NodeOf<'decl'>): Promise<CommandResult> {
-  if (!DECLARATIONS.has(variant)) return result('', `${variant}: declaration not supported\n`, 2);
+async function runDecl(
+  shell: ShellRunner,
+  { variant, options, assignments }: NodeOf<'decl'>,
+): Promise<CommandResult> {
+  if (!DECLARATIONS.has(variant)) throw new ShellError(`${variant}: declaration not supported`, 2);
+  // The other attributes change what a variable holds.
+  const attribute = options.find((option) => !/^-[-gprx]+$/.test(option));
+  if (attribute !== undefined) refuse(`${variant} ${attribute || 'of a computed name'}`);
+  const isGlobal = variant === 'export' || variant === 'readonly' || options.join().includes('g');
+  const locals = isGlobal ? undefined : shell.locals;
   for (const assignment of assignments) {
-    if (!assignment.naked) await assign(shell, assignment);
-    else if (!shell.env.has(assignment.name)) shell.env.set(assignment.name, '');
+    const { name, naked } = assignment;
+    const isNewLocal = locals !== undefined && !locals.has(name);
+    if (isNewLocal) locals.set(name, shell.env.get(name));
+    if (!naked) await assign(shell, assignment);
+    else if (isNewLocal) shell.env.delete(name);
+    else if (!shell.env.has(name)) shell.env.set(name, '');
   }
   return result();
 }
@@ -223,7 +252,7 @@ async function runSimpleCommand(
     const [name, ...rest] = args;
     if (name === undefined) {
       for (const assignment of assignments) await assign(shell, assignment);
-      return result();
+      return result('', '', shell.statement.exitCode);
     }
     // Variables set before a command last as long as the command.
     const names = assignments.map((assignment) => assignment.name);
@@ -242,6 +271,11 @@ async function runNamed(
 ): Promise<CommandResult> {
   const body = shell.functions.get(name);
   if (!body) return shell.dispatchCommand(name, args, input);
+  const { positional, locals } = shell;
+  shell.positional = args;
+  shell.locals = new Map();
   const outcome = await shell.nested(() => runNode(shell, body, input));
+  restoreVariables(shell.env, shell.locals);
+  Object.assign(shell, { positional, locals });
   return outcome.signal === 'return' ? { ...outcome, signal: undefined, signalDepth: undefined } : outcome;
 }

@@ -1,23 +1,17 @@
 /**
  * Turns words into texts. Expansions run one after another, in the order of the words, so that their side effects do
- * too. Nothing is split at white space, and `~` means nothing.
+ * too. Nothing is split at white space.
  */
 
-import { noInput } from '../input.ts';
 import { MAX_WORD_LENGTH } from '../limits.ts';
-import { ShellError } from '../results.ts';
-import type {
-  ParameterPart,
-  ShellAssignment,
-  ShellNode,
-  ShellWord,
-  SimpleCommand,
-  WordPart,
-} from '../syntax/tree.ts';
+import { escapeGlob } from '../patterns/glob.ts';
+import { refuse, ShellError } from '../results.ts';
+import type { ShellAssignment, ShellNode, ShellWord, SimpleCommand, WordPart } from '../syntax/tree.ts';
 import { expandVariables, trimFinal } from '../text.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { runSequence } from './execution.ts';
 import { expandGlob, isFilePattern } from './globbing.ts';
+import { expandParam } from './parameters.ts';
 import { type ExpandedRedirect, expandRedirects } from './redirects.ts';
 import type { ShellRunner } from './runner.ts';
 
@@ -42,18 +36,68 @@ export async function expandWords(shell: ShellRunner, words: readonly ShellWord[
   return fields.flat();
 }
 
-/** One text, or the files that an unquoted pattern matches. */
-async function expandWordFields(shell: ShellRunner, word: ShellWord): Promise<string[]> {
-  const text = await expandWord(shell, word);
-  if (word.quoted || !isFilePattern(text)) return [text];
-  const matches = await expandGlob(shell, text);
-  return matches.length > 0 ? matches : [text];
+/** The text of one part of a word. */
+interface Piece {
+  text: string;
+  quoted: boolean;
 }
 
-export async function expandWord(shell: ShellRunner, word: ShellWord | undefined): Promise<string> {
-  let text = '';
-  for (const part of word?.parts ?? []) text += await expandPart(shell, part);
-  return bounded(text);
+/** One text, or the files that it matches as a pattern; `$@` gives that for each argument. */
+export async function expandWordFields(shell: ShellRunner, word: ShellWord): Promise<string[]> {
+  const { parts } = word;
+  if (shell.positional.length === 0 && parts.length === 1 && parts.every(listsArguments)) return [];
+  refuseHome(word);
+  const fields: Piece[][] = [[]];
+  for (const part of parts) {
+    const texts = listsArguments(part) ? shell.positional : [await expandPart(shell, part)];
+    for (const [index, text] of texts.entries()) {
+      if (index > 0) fields.push([]);
+      fields.at(-1)?.push({ text, quoted: isQuoted(part) });
+    }
+  }
+  const expanded: string[][] = [];
+  for (const pieces of fields) {
+    const isPattern = !shell.flags.has('noglob') && isFilePattern(joinPieces(pieces, () => '_'));
+    const matches = isPattern ? await expandGlob(shell, joinPieces(pieces, escapeGlob)) : [];
+    expanded.push(matches.length > 0 ? matches : [joinPieces(pieces, String)]);
+  }
+  return expanded.flat();
+}
+
+function listsArguments(part: WordPart): boolean {
+  if (part.type !== 'var' || part.op !== '' || part.length) return false;
+  return part.name === '@' || (part.name === '*' && !part.quoted);
+}
+
+/** There is no home folder, and `mkdir -p ~/x` must not make one named `~` in the project. */
+function refuseHome({ parts: [first] }: ShellWord): void {
+  if (first?.type === 'bare' && /^~(?:\/|$)/.test(first.value)) refuse('~');
+}
+
+function isQuoted(part: WordPart): boolean {
+  return 'quoted' in part ? part.quoted : part.type !== 'bare';
+}
+
+function joinPieces(pieces: readonly Piece[], protect: (text: string) => string): string {
+  let joined = '';
+  for (const { text, quoted } of pieces) joined += quoted ? protect(text) : text;
+  return bounded(joined);
+}
+
+export function expandWord(shell: ShellRunner, word: ShellWord | undefined): Promise<string> {
+  return expandPattern(shell, word, String);
+}
+
+/** A word as a pattern, in which what was quoted stands for itself. */
+export async function expandPattern(
+  shell: ShellRunner,
+  word: ShellWord | undefined,
+  protect: (text: string) => string = escapeGlob,
+): Promise<string> {
+  const pieces: Piece[] = [];
+  for (const part of word?.parts ?? [])
+    pieces.push({ text: await expandPart(shell, part), quoted: isQuoted(part) });
+  return joinPieces(pieces, protect);
 }
 
 /** Gives back a text that may have grown, and fails when it has grown beyond reason. */
@@ -72,54 +116,26 @@ async function expandPart(shell: ShellRunner, part: WordPart): Promise<string> {
       return expandCommandSubstitution(shell, part.statements);
     case 'arithm':
       return String(await evaluateArithmetic(shell, part.expr));
+    case 'unsupported':
+      return refuse(part.value);
     default:
       return expandVariables(part.value, shell.env);
   }
 }
 
-async function expandParam(shell: ShellRunner, part: ParameterPart): Promise<string> {
-  const { name, op } = part;
-  const present = shell.env.has(name) || name === '?';
-  const current = parameterText(shell, name);
-  // The operator's word is expanded whether it is used or not; its side effects always happen.
-  const word = part.value ? await expandWord(shell, part.value) : '';
-  if (part.length) return String(current.length);
-  // A colon makes an empty value count as missing.
-  const usable = op.startsWith(':') ? current !== '' : present;
-  switch (op) {
-    case '-':
-    case ':-':
-      return usable ? current : word;
-    case '+':
-    case ':+':
-      return usable ? word : '';
-    case '=':
-    case ':=':
-      if (!usable) shell.env.set(name, word);
-      return parameterText(shell, name);
-    case '?':
-    case ':?':
-      if (!usable) throw new ShellError(word || `${name}: parameter null or not set`);
-      return current;
-    default:
-      return current;
-  }
-}
-
-/** Of the special parameters only `$?` exists. */
-function parameterText(shell: ShellRunner, name: string): string {
-  return name === '?' ? String(shell.lastExitCode) : (shell.env.get(name) ?? '');
-}
-
-/** Standard output without its last line ends. Everything else about the commands is forgotten. */
+/** Standard output without its last line ends. Errors and status go to the statement that holds the word. */
 async function expandCommandSubstitution(
   shell: ShellRunner,
   statements: readonly ShellNode[],
 ): Promise<string> {
-  const { lastExitCode } = shell;
-  const { stdout } = await shell.captured(() =>
-    shell.withSubshell(() => runSequence(shell, statements, noInput())),
+  const { statement } = shell;
+  const { stdout, stderr, exitCode } = await shell.captured(() =>
+    shell.withSubshell(() => {
+      shell.flags.delete('errexit');
+      return runSequence(shell, statements, statement.input);
+    }),
   );
-  shell.lastExitCode = lastExitCode;
+  statement.stderr += stderr;
+  statement.exitCode = exitCode;
   return trimFinal(stdout, '\n');
 }

@@ -15,11 +15,13 @@ export abstract class FileRequests implements FileClient {
   protected abstract requestFile(path: string, operation: FileOperation): Promise<unknown>;
 
   async readFile(path: string): Promise<string> {
+    if (path === '/dev/null') return '';
     const answer = await this.requestFile(named(path), { operation: 'read_file' });
     return String(fieldOf(answer, 'content') ?? '');
   }
 
   async writeFile(path: string, content: string, append = false): Promise<void> {
+    if (path === '/dev/null') return;
     await this.requestFile(named(path), { operation: 'write_file', content, append });
   }
 

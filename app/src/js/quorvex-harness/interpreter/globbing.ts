@@ -12,7 +12,8 @@ export async function expandGlob(files: FileClient, pattern: string): Promise<st
   const segments = toSlash(pattern).split('/');
   const absolute = segments[0] === '' && segments.length > 1;
   const matches = await globSegments(files, absolute ? '/' : '.', absolute ? segments.slice(1) : segments);
-  return (absolute ? matches : matches.map((path) => path.replace(/^\.\//, ''))).sort();
+  // `./*` keeps its start, which is what protects a name that begins with a dash.
+  return (segments[0] === '.' ? matches.map((path) => `./${path}`) : matches).sort();
 }
 
 async function globSegments(
@@ -21,9 +22,13 @@ async function globSegments(
   [segment, ...rest]: readonly string[],
 ): Promise<string[]> {
   if (segment === undefined) return [base];
-  if (!hasGlob(segment)) return globSegments(files, joinSlash(base, segment), rest);
+  if (!hasGlob(segment) && rest.length > 0) return globSegments(files, joinSlash(base, segment), rest);
   const found = await files.stat(base).catch(() => undefined);
   if (!found?.isDirectory) return [];
+  if (!hasGlob(segment)) {
+    const path = joinSlash(base, segment);
+    return segment === '' || (await files.stat(path)).exists ? [path] : [];
+  }
   const matches = compileGlob(segment, 'segment');
   const paths: string[][] = [];
   for (const { name } of await files.listDir(base)) {

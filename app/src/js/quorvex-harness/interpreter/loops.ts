@@ -1,12 +1,11 @@
 /** The three loops. The page gets its turns from `runSequence`, which every round calls. */
 
 import type { CommandInput, CommandResult } from '../command.ts';
-import { noInput } from '../input.ts';
 import { OutputCollector } from '../output.ts';
 import { result } from '../results.ts';
 import type { NodeOf } from '../syntax/tree.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
-import { runSequence } from './execution.ts';
+import { isEnding, runSequence } from './execution.ts';
 import { expandWords } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
 
@@ -29,14 +28,12 @@ export async function runFor(
   const values = await expandWords(shell, node.items);
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
-  let stdin = input;
   for (const value of values) {
     shell.env.set(node.name, value);
-    const round = handleLoopSignal(await runSequence(shell, node.body, stdin));
+    const round = handleLoopSignal(await runSequence(shell, node.body, input));
     last = round.outcome;
     output.add(last);
     if (round.ends) break;
-    stdin = noInput();
   }
   return output.finish(last);
 }
@@ -48,14 +45,12 @@ export async function runCStyleFor(
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
-  let stdin = input;
   await evaluateArithmetic(shell, node.init);
-  while (!node.condition || (await evaluateArithmetic(shell, node.condition)) !== 0) {
-    const round = handleLoopSignal(await runSequence(shell, node.body, stdin));
+  while (!node.condition || (await evaluateArithmetic(shell, node.condition)) !== 0n) {
+    const round = handleLoopSignal(await runSequence(shell, node.body, input));
     last = round.outcome;
     output.add(last);
     if (round.ends) break;
-    stdin = noInput();
     await evaluateArithmetic(shell, node.post);
   }
   return output.finish(last);
@@ -70,11 +65,15 @@ export async function runWhile(
   let last = result();
   while (true) {
     // Every round goes on reading where the last one stopped, as `while read line` needs it.
-    const condition = await runSequence(shell, node.condition, input);
+    const condition = await shell.testing(() => runSequence(shell, node.condition, input));
     output.add(condition);
-    if (condition.timedOut) return output.finish(condition);
+    if (isEnding(condition)) {
+      const { ends, outcome } = handleLoopSignal(condition);
+      if (ends) return output.finish(outcome);
+      continue;
+    }
     if ((condition.exitCode === 0) === node.until) break;
-    const round = handleLoopSignal(await runSequence(shell, node.body, noInput()));
+    const round = handleLoopSignal(await runSequence(shell, node.body, input));
     last = round.outcome;
     output.add(last);
     if (round.ends) break;

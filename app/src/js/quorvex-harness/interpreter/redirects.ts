@@ -2,9 +2,9 @@ import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
 import { capResult } from '../output.ts';
 import { isDevNull } from '../paths.ts';
-import { result } from '../results.ts';
+import { refuse, ShellError } from '../results.ts';
 import type { ShellRedirect } from '../syntax/tree.ts';
-import { expandWord } from './expansion.ts';
+import { expandWord, expandWordFields } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
 
 export interface ExpandedRedirect extends Omit<ShellRedirect, 'target'> {
@@ -17,21 +17,29 @@ export async function expandRedirects(
 ): Promise<ExpandedRedirect[]> {
   const expanded: ExpandedRedirect[] = [];
   for (const redirect of redirects) {
-    expanded.push({ ...redirect, target: await expandWord(shell, redirect.target) });
+    const [target, ...others] = redirect.kind.startsWith('<<')
+      ? [await expandWord(shell, redirect.target)]
+      : await expandWordFields(shell, redirect.target);
+    if (target === undefined || others.length > 0) throw new ShellError('ambiguous redirect');
+    expanded.push({ ...redirect, target });
   }
   return expanded;
 }
 
-interface Output {
-  /** A path, or the other stream as `&1` and `&2`. */
-  target: string;
+interface OutputFile {
+  path: string;
   append: boolean;
 }
 
+/** Where a stream goes: into a file, or where one of the two streams went before. */
+type Output = OutputFile | 'stdout' | 'stderr';
+
 interface Redirection {
   input: CommandInput;
-  stdout?: Output;
-  stderr?: Output;
+  stdout: Output;
+  stderr: Output;
+  /** Every file that was named, also one that a later redirection has replaced. */
+  files: OutputFile[];
 }
 
 /** Runs something with its streams redirected. A file is written when all is done, also when there is no output. */
@@ -41,22 +49,24 @@ export async function withRedirects(
   input: CommandInput,
   execute: (input: CommandInput) => Promise<CommandResult>,
 ): Promise<CommandResult> {
-  const redirection: Redirection = { input };
-  for (const redirect of redirects) {
-    const refusal = await addRedirect(shell, redirect, redirection);
-    if (refusal) return refusal;
-  }
+  const redirection: Redirection = { input, stdout: 'stdout', stderr: 'stderr', files: [] };
+  for (const redirect of redirects) await addRedirect(shell, redirect, redirection);
   const run = () => execute(redirection.input);
-  const outcome = redirection.stdout ? await shell.captured(run) : await run();
+  const { stdout } = redirection;
+  const isUsed = typeof stdout === 'object' && !isDevNull(stdout.path);
+  const { distrusted } = shell;
+  const outcome = stdout === 'stdout' ? await run() : await shell.captured(run, isUsed);
+  // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
+  if (isUsed && redirection.stderr === stdout && outcome.stderr !== '') shell.distrusted = distrusted;
   return capResult(await deliver(shell, outcome, redirection), shell.maxOutputBytes);
 }
 
-/** Gives a result only when the redirection can't be made: then nothing runs. */
 async function addRedirect(
   shell: ShellRunner,
-  { kind, target, heredoc = '', heredocWord, expandHeredoc }: ExpandedRedirect,
+  { kind, fd, target, heredoc = '', heredocWord, expandHeredoc }: ExpandedRedirect,
   redirection: Redirection,
-): Promise<CommandResult | undefined> {
+): Promise<void> {
+  if (!(kind.startsWith('<') ? /^0?$/ : /^[12]?$/).test(fd)) refuse(`file descriptor ${fd}`);
   switch (kind) {
     case '<':
       redirection.input = inputOf(isDevNull(target) ? '' : await shell.readFile(target));
@@ -67,63 +77,40 @@ async function addRedirect(
     case '<<<':
       redirection.input = inputOf(`${target}\n`);
       return;
-    case '&>':
-    case '&>>':
-      redirection.stdout = { target, append: kind === '&>>' };
-      redirection.stderr = redirection.stdout;
+    case '2>':
+    case '2>>':
+      redirection.stderr = openOutput(target, kind === '2>>', redirection);
       return;
     case '>':
     case '>>':
-    case '2>':
-    case '2>>':
-      return addOutput(kind.startsWith('2') ? 'stderr' : 'stdout', target, kind.endsWith('>>'), redirection);
+    case '&>':
+    case '&>>':
+      redirection.stdout = openOutput(target, kind.endsWith('>>'), redirection);
+      // `>& file` is the older spelling of `&> file`.
+      if (kind.startsWith('&') || /^&[^\d-]/.test(target)) redirection.stderr = redirection.stdout;
+      return;
     default:
-      return result('', `unsupported redirect: ${kind}\n`, 2);
+      throw new ShellError(`unsupported redirect: ${kind}`, 2);
   }
 }
 
-function addOutput(
-  stream: 'stdout' | 'stderr',
-  target: string,
-  append: boolean,
-  redirection: Redirection,
-): CommandResult | undefined {
-  const [own, other] = stream === 'stdout' ? ['&1', '&2'] : ['&2', '&1'];
-  if (target === own) return;
-  const descriptor = target === other ? undefined : /^&(.+)/.exec(target)?.[1];
-  if (descriptor === undefined) redirection[stream] = { target, append };
+function openOutput(target: string, append: boolean, { stdout, stderr, files }: Redirection): Output {
+  if (target === '&1' || target === '/dev/stdout') return stdout;
+  if (target === '&2' || target === '/dev/stderr') return stderr;
+  if (/^&\d+$/.test(target)) refuse(`file descriptor ${target.slice(1)}`);
   // Closing a stream loses what is written to it.
-  else if (descriptor === '-') redirection[stream] = { target: '/dev/null', append };
-  else if (stream === 'stdout' && !/^\d+$/.test(descriptor)) {
-    redirection.stdout = { target: descriptor, append };
-    redirection.stderr = redirection.stdout;
-  } else return result('', `${descriptor}: Bad file descriptor\n`, 1);
+  const path = target === '&-' ? '/dev/null' : target.replace(/^&/, '');
+  // Both streams may name one file; the second must not wipe out the first.
+  const file = files.find((known) => known.path === path) ?? { path, append };
+  if (!files.includes(file)) files.push(file);
+  return file;
 }
 
-async function deliver(
-  shell: ShellRunner,
-  outcome: CommandResult,
-  { stdout: out, stderr: errors }: Redirection,
-): Promise<CommandResult> {
-  let { stdout, stderr } = outcome;
-  if (out?.target === '&2') return { ...outcome, stdout: '', stderr: stderr + stdout };
-  const joined = errors?.target === '&1';
-  if (joined) {
-    stdout += stderr;
-    stderr = '';
+async function deliver(shell: ShellRunner, outcome: CommandResult, to: Redirection): Promise<CommandResult> {
+  const textFor = (output: Output) =>
+    (to.stdout === output ? outcome.stdout : '') + (to.stderr === output ? outcome.stderr : '');
+  for (const file of to.files) {
+    if (!isDevNull(file.path)) await shell.writeFile(file.path, textFor(file), file.append);
   }
-  if (out) {
-    await write(shell, out.target, stdout, out.append);
-    stdout = '';
-  }
-  if (errors && !joined) {
-    // Both streams may go to one file; the second must not wipe out the first.
-    await write(shell, errors.target, stderr, errors.append || errors.target === out?.target);
-    stderr = '';
-  }
-  return { ...outcome, stdout, stderr };
-}
-
-async function write(shell: ShellRunner, path: string, text: string, append: boolean): Promise<void> {
-  if (!isDevNull(path)) await shell.writeFile(path, text, append);
+  return { ...outcome, stdout: textFor('stdout'), stderr: textFor('stderr') };
 }

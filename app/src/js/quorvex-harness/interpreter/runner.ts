@@ -1,9 +1,9 @@
-import type { CommandInput, CommandResult } from '../command.ts';
+import type { CommandInput, CommandResult, ShellFlag } from '../command.ts';
 import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
 import { noInput } from '../input.ts';
-import { MAX_OUTPUT_BYTES } from '../limits.ts';
+import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult } from '../output.ts';
-import { ShellError } from '../results.ts';
+import { refuse, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
 import type { ShellNode } from '../syntax/tree.ts';
@@ -31,6 +31,16 @@ export interface RunnerOptions {
 /** Function calls and `eval` inside each other; the page's own stack would bear several times as many. */
 const MAX_NESTING = 200;
 
+const READING_OPERATIONS: readonly string[] = ['read_file', 'list_dir', 'stat'];
+
+/** What the substitutions in the words of one statement read and leave behind. */
+export interface Statement {
+  readonly input: CommandInput;
+  stderr: string;
+  /** Of the last substitution. */
+  exitCode: number;
+}
+
 /** Interprets the command lines of one request: its variables, functions, working folder and limits. */
 export class ShellRunner extends FileRequests {
   workdir: string;
@@ -38,6 +48,16 @@ export class ShellRunner extends FileRequests {
   readonly functions = new Map<string, ShellNode>();
   /** `$?` */
   lastExitCode = 0;
+  flags = new Set<ShellFlag>();
+  positional: readonly string[] = [];
+  /** The variables that the running function has made its own, with the values that they get back. */
+  locals: Map<string, string | undefined> | undefined;
+  statement: Statement = { input: noInput(), stderr: '', exitCode: 0 };
+  /** A failure here is an answer that the script asks for, so `set -e` lets it pass. */
+  isTesting = false;
+  outputIsUsed = false;
+  /** The form that an answer in use has left out. */
+  distrusted: string | undefined;
   private outputBudget: number;
   private nesting = 0;
   private readonly deadlineAt: number;
@@ -67,16 +87,23 @@ export class ShellRunner extends FileRequests {
     return this.outputBudget;
   }
 
-  /** Runs a command line; `eval` enters here again. */
   async run(commandLine: string): Promise<CommandResult> {
-    const { parseScript } = await this.harness.loadParser();
-    const statements = parseScript(prepareCommand(commandLine));
-    const last = await this.nested(() => runSequence(this, statements, noInput()));
+    const last = await this.evaluate(commandLine, noInput());
     if (last.signal === 'exit' || last.signal === 'return') {
       last.signal = undefined;
       last.signalDepth = undefined;
     }
     return capResult(last, this.maxOutputBytes);
+  }
+
+  async evaluate(commandLine: string, input: CommandInput): Promise<CommandResult> {
+    const { parseScript } = await this.harness.loadParser();
+    const statements = parseScript(prepareCommand(commandLine));
+    return this.nested(() => runSequence(this, statements, input));
+  }
+
+  distrust(form: string): void {
+    this.distrusted ??= form;
   }
 
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult> {
@@ -111,14 +138,34 @@ export class ShellRunner extends FileRequests {
 
   // ---- scopes
 
-  /** Runs an action whose output is read by a command, a file or a word: the response's budget isn't its limit. */
-  async captured<T>(action: () => Promise<T>): Promise<T> {
-    const budget = this.outputBudget;
-    this.outputBudget = MAX_OUTPUT_BYTES;
+  /**
+   * Runs an action whose output doesn't go into the response, so that its budget is no limit. Output that `isUsed`
+   * arrives whole or not at all.
+   */
+  async captured(action: () => Promise<CommandResult>, isUsed = true): Promise<CommandResult> {
+    const { outputBudget, outputIsUsed } = this;
+    this.outputBudget = MAX_CAPTURED_BYTES;
+    this.outputIsUsed = isUsed;
+    try {
+      const outcome = await action();
+      if (isUsed && (outcome.truncated || outcome.stdout.length > MAX_CAPTURED_BYTES)) {
+        refuse(`more than ${MAX_CAPTURED_BYTES / 2 ** 20} MiB in a pipe or file`);
+      }
+      return outcome;
+    } finally {
+      this.outputBudget = outputBudget;
+      this.outputIsUsed = outputIsUsed;
+    }
+  }
+
+  /** Runs a condition. */
+  async testing(action: () => Promise<CommandResult>): Promise<CommandResult> {
+    const { isTesting } = this;
+    this.isTesting = true;
     try {
       return await action();
     } finally {
-      this.outputBudget = budget;
+      this.isTesting = isTesting;
     }
   }
 
@@ -133,15 +180,17 @@ export class ShellRunner extends FileRequests {
     }
   }
 
-  /** Puts variables, functions and working folder back afterwards. Changes to files stay. */
-  async withSubshell<T>(action: () => Promise<T>): Promise<T> {
-    const { workdir } = this;
+  /** Puts the state of the shell back afterwards, and an `exit` ends only the action. Changes to files stay. */
+  async withSubshell(action: () => Promise<CommandResult>): Promise<CommandResult> {
+    const { workdir, flags, positional, locals, lastExitCode } = this;
     const env = [...this.env];
     const functions = [...this.functions];
+    this.flags = new Set(flags);
+    this.locals = locals && new Map(locals);
     try {
-      return await action();
+      return { ...(await action()), signal: undefined, signalDepth: undefined };
     } finally {
-      this.workdir = workdir;
+      Object.assign(this, { workdir, flags, positional, locals, lastExitCode });
       refill(this.env, env);
       refill(this.functions, functions);
     }
@@ -149,6 +198,9 @@ export class ShellRunner extends FileRequests {
 
   protected async requestFile(path: string, operation: FileOperation): Promise<unknown> {
     this.checkTimeout();
+    if (this.distrusted && !READING_OPERATIONS.includes(operation.operation)) {
+      throw new ShellError(`${this.distrusted}: not supported, so ${path} was left as it is`, 2);
+    }
     const { requestId } = this.options;
     const answer = await this.harness.requestFS(requestId, { workdir: this.workdir, path, ...operation });
     this.checkTimeout();

@@ -9,16 +9,14 @@ describe('words', () => {
   testCommands(FILES, [
     // Nothing is split, not even into no word at all.
     ['x="a b"; for i in $x; do echo "[$i]"; done', '[a b]\n'],
-    ['echo $UNSET x; echo "$@" y', ' x\n y\n'],
-    ["echo '$HOME' ~ {a,b} <(ls) @(a|b)", '$HOME ~ {a,b} ProcSubst ExtGlob\n'],
-    ['x=a.txt; echo ${x%.txt} ${x/a/b} ${x:1:2} ${!x}', 'a.txt a.txt a.txt a.txt\n'],
-    ['n=0; x=1; echo ${x:-$((n++))}; echo $n', '1\n1\n'],
-    ['x=$(exit 3; echo no); echo "[$x] $?"', '[] 0\n'],
-    ['v=$(frob); echo "[$v]"', '[]\n'],
-    // A pattern finds hidden files too, and in a quoted word it is text.
-    ['echo *; echo *.none; echo "src"/*', '.env a.txt b.lua src\n*.none\nsrc/*\n'],
+    ['echo $UNSET x; echo "$@" y', ' x\ny\n'],
+    ['echo a; echo <(ls)', '', 'ProcSubst: not supported\n', 2],
+    ['n=0; x=1; echo ${x:-$((n++))}; echo $n', '1\n0\n'],
+    ['x=$(exit 3; echo no); echo "[$x] $?"', '[] 3\n'],
+    ['v=$(frob); echo "[$v]"', '[]\n', 'frob: command not supported\n'],
+    // A pattern finds hidden files too.
+    ['echo *; echo *.none', '.env a.txt b.lua src\n*.none\n'],
     ['echo src\\*.lua C:\\a\\b a\\\\b', 'src/c.lua C:\\a\\b a\\\\b\n'],
-    ['cat <<\\EOF\n$HOME|$x|\nEOF', '||\n'],
   ]);
   test('a failed check of a variable ends the run and loses its output', async () => {
     expect(await createTestShell().run('echo a; echo ${x:?}')).toMatchObject({
@@ -31,46 +29,32 @@ describe('words', () => {
 
 describe('arithmetic', () => {
   testCommands({}, [
-    ['echo $((5 / 0)) $((5 % 0)) $((010)) $((1 ? 2 : 3)) $((2 ** -1))', '0 0 10 0 0\n'],
-    [
-      'echo $((10 ** 400)) $((1 << 32)) $((2147483647 + 1)) $(((2147483647 + 1) | 0))',
-      'Infinity 1 2147483648 -2147483648\n',
-    ],
-    ['x="1+2"; echo $((x)) $((x += 1)) $x $((a$x))', '0 1 1 0\n'],
-    ['x=5; ((x /= 0)); echo $? $x; let "x = 3"; echo $? $x', '1 0\n1 0\n'],
+    ['echo $((5 % 0))', '', 'division by 0\n', 1],
+    ['echo $((2 ** -1))', '', 'exponent -1: not supported\n', 2],
+    ['x="1+2"; echo $((x))', '', "arithmetic on '1+2': not supported\n", 2],
   ]);
 });
 
 describe('conditions', () => {
   testCommands(FILES, [
-    // Quotes don't protect a pattern here, while `test` knows no patterns.
-    ['[[ abc == "a*" ]] && echo 1; test abc = "a*" || echo 2', '1\n2\n'],
+    ['[[ abc == "a*" ]] && echo 1; test abc = "a*" || echo 2', '2\n'],
     [
       '[[ abc =~ "(" ]]; echo $?; [[ a.c =~ ^a\\.c\\$ ]]; echo $?; [[ "a.c$" =~ ^a\\.c\\$ ]] && echo 3',
       '1\n1\n3\n',
     ],
-    ['test ! a = b -o a = a; echo $?; test 3 -lt 2.9; echo $?; test abc -eq 0; echo $?', '1\n1\n0\n'],
-    ['[ -x a.txt ] && [[ -L a.txt ]] && echo there; [ -e "" ]; echo $?', 'there\n1\n'],
+    ['test ! a = b -o a = a; echo $?; test 3 -lt 2.9; echo $?; test abc -eq 0; echo $?', '0\n1\n1\n'],
+    ['[ -x a.txt ] && echo there; [ -e "" ]; echo $?', 'there\n1\n'],
     ['[ 1 -eq 1; echo $?; [; echo $?; [ ]; echo $?', '2\n2\n1\n', '[: missing ]\n[: missing ]\n'],
   ]);
 });
 
 describe('control flow', () => {
   testCommands(FILES, [
-    ['(exit 3); echo b', '', '', 3],
-    ['eval "exit 5"; echo "after $?"; eval "break"; echo never', 'after 5\n'],
-    ['exit 3 | cat; echo on; echo | exit 4; echo off', 'on\n', '', 4],
-    ['if exit 3; then echo then; else echo else; fi', 'else\n'],
-    ['f() { local v=1; echo "[$1]"; }; f a; echo $v', '[]\n1\n'],
+    ['echo a; eval "break"; echo never', 'a\n'],
+    ['exit 3 | cat; echo on; echo | exit 4; echo $?', 'on\n4\n'],
     ['f() { echo $X; X=2; }; X=1 f; echo "[$X]"', '1\n[]\n'],
-    ['printf \'a\\nb\\n\' | { read x; read y; echo "$x|$y"; }', 'a|\n'],
-    ['echo x | read v; echo $v; (v=2; cd src); echo $v; pwd', 'x\nx\n/work\n'],
     ['frob |& cat; frob | cat', 'frob: command not supported\n', 'frob: command not supported\n'],
-    [
-      'time ls; coproc ls; echo on',
-      'on\n',
-      'unsupported shell node: TimeClause\nunsupported shell node: CoprocClause\n',
-    ],
+    ['time ls; echo on', '', 'unsupported shell node: TimeClause\n', 2],
     [
       'false & echo $?; function constructor { echo f; }; constructor; toString',
       '1\nf\n',
@@ -85,16 +69,11 @@ describe('control flow', () => {
 describe('redirections', () => {
   testCommands(FILES, [
     ['> new; ls new', '', "ls: cannot access 'new': No such file or directory\n", 2],
-    [
-      'frob > o 2>&1; cat o; frob 2>&1 > o; cat o',
-      'frob: command not supported\nfrob: command not supported\n',
-    ],
-    ['cat <> a.txt; echo $?', '2\n', 'unsupported redirect: redirect(57)\n'],
-    [
-      'echo a > NUL; echo b >&-; echo c >&1; echo d >&7; echo $?; echo e >&o; cat o',
-      'c\n1\ne\n',
-      '7: Bad file descriptor\n',
-    ],
+    ['frob > o 2>&1; cat o', 'frob: command not supported\n'],
+    ['frob > o', '', 'frob: not supported, so o was left as it is\n', 2],
+    ['cat <> a.txt; echo $?', '', 'unsupported redirect: redirect(57)\n', 2],
+    ['echo a > NUL; echo b >&-; echo c >&1; echo e >&o; cat o', 'c\ne\n'],
+    ['echo d >&7', '', 'file descriptor 7: not supported\n', 2],
     ['cat < a.txt < b.lua; x=1 > o; ls o', 'return 1\no\n'],
     ['echo x > o 2> o; cat o', 'x\n'],
     ['cat <<-EOF\n\t\\$x \\"\n\t\t$((1+1))\\\\\n\tEOF', '$x \\"\n2\\\n'],
@@ -122,11 +101,7 @@ describe('wrappers', () => {
       "printf 'a\\nb\\n' | xargs -I{} echo x{}y{}; printf 'a b' | xargs; printf '' | xargs echo no",
       'xaya\nxbyb\na b\n',
     ],
-    [
-      "printf '$&\\n' | xargs -I{} echo '<{}>'; echo x | xargs -L 1 echo; echo $?",
-      '<$&>\n127\n',
-      '1: command not supported\n',
-    ],
+    ["printf '$&\\n' | xargs -I{} echo '<{}>'; echo x | xargs -L 1 echo; echo $?", '<$&>\nx\n0\n'],
     [
       'cmd /C TYPE a.txt; CMD.EXE /c type a.txt b.lua; type b.lua; cmd /c dir; echo $?',
       'one\ntwo\none\ntwo\nreturn 1\nreturn 1\n127\n',
@@ -134,7 +109,7 @@ describe('wrappers', () => {
     ],
     ['exit abc', '', '', 2],
     ['exit 300', '', '', 44],
-    ['exit -1', '', '', 0],
+    ['exit -1', '', '', 255],
   ]);
 });
 

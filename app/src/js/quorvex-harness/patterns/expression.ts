@@ -1,5 +1,6 @@
 import { LinearPattern } from './linear-pattern.ts';
-import { growthOf, type ReadPattern, readPattern } from './pattern-tree.ts';
+import { growthOf, type PatternGrowth, type ReadPattern, readPattern } from './pattern-tree.ts';
+import { notePatternWork } from './work.ts';
 
 export interface PatternMatch {
   readonly index: number;
@@ -9,48 +10,60 @@ export interface PatternMatch {
   readonly groups: readonly (string | undefined)[];
 }
 
-/** Up to here even work that doubles with every character stays short. */
-const SHORT_TEXT = 20;
-
-/** Steps that the engine may take in the worst case: some 50 ms. */
-const MAX_STEPS = 50_000_000;
+/** Steps that the engine may take in the worst case: some 20 ms. */
+const MAX_STEPS = 20_000_000;
 
 /**
  * A regular expression that can't run away. Nothing can interrupt the engine's own matching, so a text that may take
- * it too long goes the slower, but steady way, unless the pattern looks around or refers back to a group.
+ * it too long goes the slower way that counts its steps.
  */
 export class Expression {
   private readonly native: RegExp;
-  private readonly pattern: ReadPattern | undefined;
+  private readonly pattern: ReadPattern;
+  private readonly growth: PatternGrowth;
   /** The longest text that is left to the engine. */
-  private readonly maxLength: number = Number.POSITIVE_INFINITY;
+  private readonly maxLength: number;
+  /** Of several alternatives the longest has to win, where the engine takes the first. */
+  private readonly longest: boolean;
   private steady: LinearPattern | undefined;
 
   /** `flags` are `i` and `u`, or some of them. Throws what the engine says about a faulty pattern. */
   constructor(
     source: string,
     private readonly flags: string,
+    longest = false,
   ) {
     this.native = new RegExp(source, `g${flags}`);
     this.pattern = readPattern(source);
-    if (!this.pattern) return;
-    const { doubles, power } = growthOf(this.pattern.tree);
-    this.maxLength = doubles ? SHORT_TEXT : MAX_STEPS ** (1 / power);
+    this.growth = growthOf(this.pattern.tree);
+    const { doubles, power, ways, chooses } = this.growth;
+    this.maxLength = doubles ? -1 : (MAX_STEPS / ways) ** (1 / power) - power;
+    this.longest = longest && chooses;
   }
 
   test(text: string): boolean {
-    if (text.length > this.maxLength) return this.exec(text, 0) !== null;
+    if (!this.leavesToEngine(text.length)) return this.steadyPattern.exec(text, 0) !== null;
     this.native.lastIndex = 0;
     return this.native.test(text);
   }
 
   exec(text: string, from: number): PatternMatch | null {
-    if (this.pattern && text.length - from > this.maxLength) {
-      this.steady ??= new LinearPattern(this.pattern, this.flags);
-      return this.steady.exec(text, from);
-    }
+    if (!this.leavesToEngine(text.length - from)) return this.steadyPattern.exec(text, from, this.longest);
     this.native.lastIndex = from;
     const match = this.native.exec(text);
+    if (match && this.longest) return this.steadyPattern.exec(text, match.index, true);
     return match && { index: match.index, end: match.index + match[0].length, groups: match };
+  }
+
+  private leavesToEngine(length: number): boolean {
+    if (length > this.maxLength) return false;
+    const { ways, power } = this.growth;
+    if (ways > 1 || power > 1) notePatternWork(ways * length ** power);
+    return true;
+  }
+
+  private get steadyPattern(): LinearPattern {
+    this.steady ??= new LinearPattern(this.pattern, this.flags);
+    return this.steady;
   }
 }

@@ -1,4 +1,5 @@
-import { compilePattern, PatternError } from './regex.ts';
+import { refuse } from '../results.ts';
+import { compilePattern, escapePattern, PatternError, sedRegexToPattern } from './regex.ts';
 
 /**
  * What a wildcard may match: `segment` stops at slashes, `value` (a `case` pattern) stops at nothing, and `path`
@@ -14,6 +15,32 @@ type Token =
 interface Retry {
   token: number;
   index: number;
+}
+
+/** Stars, a set, or one character. The first member of a set may be `]`. */
+const GLOB_PARTS = /\*\*?|\[[!^]?(?:\[:\w+:\]|[\s\S])(?:\[:\w+:\]|[^\]])*\]|[\s\S]/gu;
+
+/** The glob that matches a text literally. */
+export function escapeGlob(text: string): string {
+  return text.replace(/[*?[]/g, '[$&]');
+}
+
+/** A glob of the kind `value` as a regular expression, for who needs to know where it matches. */
+export function globToPattern(glob: string, shortest = false): string {
+  return glob.replace(GLOB_PARTS, (part) => {
+    if (part.startsWith('*')) return shortest ? '[^]*?' : '[^]*';
+    if (part === '?') return '[^]';
+    return part.length > 2 ? setToPattern(part) : escapePattern(part);
+  });
+}
+
+function setToPattern(set: string): string {
+  try {
+    return sedRegexToPattern(set.replace(/^\[!/, '[^').replaceAll('\\', '\\\\'), true);
+  } catch (error) {
+    if (error instanceof PatternError) refuse(set);
+    throw error;
+  }
 }
 
 export function hasGlob(text: string): boolean {
@@ -34,7 +61,7 @@ export function casePatternMatches(pattern: string, value: string): boolean {
 function readTokens(glob: string, kind: GlobKind): Token[] {
   const crosses = (character: string) => kind === 'value' || character !== '/';
   const tokens: Token[] = [];
-  for (const [part] of glob.matchAll(/\*\*?|\[[^\]]+\]|[\s\S]/gu)) {
+  for (const [part] of glob.matchAll(GLOB_PARTS)) {
     if (part.startsWith('*')) {
       tokens.push({ run: true, deep: kind === 'value' || (kind === 'path' && part === '**') });
     } else if (part === '?') tokens.push({ run: false, matches: crosses });
@@ -48,7 +75,7 @@ function readTokens(glob: string, kind: GlobKind): Token[] {
 
 function readSet(source: string): (character: string) => boolean {
   try {
-    return compilePattern(`^${source}$`).test;
+    return compilePattern(`^${setToPattern(source)}$`).test;
   } catch (error) {
     // A set that can't be, such as [z-a], has no members.
     if (error instanceof PatternError) return () => false;

@@ -1,15 +1,33 @@
 import { ShellError } from '../results.ts';
-import { canBeEmpty, type PatternNode, type ReadPattern } from './pattern-tree.ts';
+import { canBeEmpty, type PatternNode, type ReadPattern, widthOf } from './pattern-tree.ts';
 
 type CharacterTest = (code: number) => boolean;
+
+/** A place where the ways part. */
+export interface Fork {
+  id: number;
+  /** The slot that holds the start of the innermost round around it that may match nothing; -1 without one. */
+  round: number;
+}
+
+/** What to look for follows it, up to a `match`; the way goes on at `next`. */
+export interface Look {
+  op: 'look';
+  behind: boolean;
+  negated: boolean;
+  width: number;
+  next: number;
+}
 
 export type Instruction =
   | { op: 'character'; test: CharacterTest }
   /** As many characters as there are, and then fewer: the same as a split before each of them. */
-  | { op: 'run'; test: CharacterTest; id: number }
+  | ({ op: 'run'; test: CharacterTest } & Fork)
   | { op: 'assertion'; source: string }
   /** Tries `first`, then `second`. Every split is tried once at each index. */
-  | { op: 'split'; first: number; second: number; id: number }
+  | ({ op: 'split'; first: number; second: number } & Fork)
+  | Look
+  | { op: 'reference'; group: number }
   | { op: 'jump'; to: number }
   | { op: 'save'; slot: number }
   /** Groups forget what the round before captured. */
@@ -28,6 +46,7 @@ export class PatternProgram {
   slotCount: number;
   /** Which ASCII characters can begin a match; `undefined` when it may consist of none at all. */
   readonly firstCharacters: Uint8Array | undefined;
+  private round = -1;
   private readonly tests = new Map<string, CharacterTest>();
 
   constructor(
@@ -56,6 +75,17 @@ export class PatternProgram {
       case 'assertion':
         instructions.push({ op: 'assertion', source: node.source });
         return;
+      case 'reference':
+        instructions.push({ op: 'reference', group: node.number });
+        return;
+      case 'look': {
+        const { behind, negated, item } = node;
+        const look: Look = { op: 'look', behind, negated, width: widthOf(item), next: 0 };
+        instructions.push(look);
+        this.add(item);
+        look.next = instructions.push({ op: 'match' });
+        return;
+      }
       case 'sequence':
         for (const item of node.items) this.add(item);
         return;
@@ -80,7 +110,10 @@ export class PatternProgram {
     switch (instruction?.op) {
       case undefined:
       case 'match':
+      case 'reference':
         return undefined;
+      case 'look':
+        return this.firstTests(instruction.next, seen);
       case 'character':
         return [instruction.test];
       case 'run': {
@@ -121,7 +154,7 @@ export class PatternProgram {
     };
     for (let count = 0; count < least; count++) round();
     if (item.type === 'character' && greedy && most === Number.POSITIVE_INFINITY) {
-      this.instructions.push({ op: 'run', test: this.testOf(item.source), id: this.splitCount++ });
+      this.instructions.push({ op: 'run', test: this.testOf(item.source), ...this.newFork() });
       return;
     }
     const splits: Extract<Instruction, { op: 'split' }>[] = [];
@@ -132,7 +165,10 @@ export class PatternProgram {
       if (canBeEmpty(item)) {
         const slot = this.slotCount++;
         this.instructions.push({ op: 'save', slot });
+        const outer = this.round;
+        this.round = slot;
         round();
+        this.round = outer;
         this.instructions.push({ op: 'progress', slot });
       } else round();
       if (most === Number.POSITIVE_INFINITY) this.instructions.push({ op: 'jump', to: start });
@@ -144,10 +180,14 @@ export class PatternProgram {
     }
   }
 
+  private newFork(): Fork {
+    return { id: this.splitCount++, round: this.round };
+  }
+
   /** A split that goes on with the next instruction first. */
   private addSplit(): Extract<Instruction, { op: 'split' }> {
     const next = this.instructions.length + 1;
-    const split = { op: 'split' as const, first: next, second: next, id: this.splitCount++ };
+    const split = { op: 'split' as const, first: next, second: next, ...this.newFork() };
     this.instructions.push(split);
     return split;
   }

@@ -1,13 +1,12 @@
-/**
- * Reads a regular expression of the ECMA-262 grammar that is known to compile. What the tree can't express (looking
- * around, references back to a group) gives no tree at all.
- */
+/** Reads a regular expression of the ECMA-262 grammar that is known to compile. */
 
 export type PatternNode =
   /** Source of something that matches one character: a literal, an escape or a set. */
   | { type: 'character'; source: string }
   | { type: 'assertion'; source: string }
   | { type: 'sequence' | 'choice'; items: PatternNode[] }
+  | { type: 'look'; behind: boolean; negated: boolean; item: PatternNode }
+  | { type: 'reference'; number: number }
   | { type: 'group'; number: number; item: PatternNode }
   | { type: 'repeat'; item: PatternNode; least: number; most: number; greedy: boolean; groups: GroupRange };
 
@@ -21,16 +20,17 @@ export interface ReadPattern {
   tree: PatternNode;
   /** With the whole match as group 0. */
   groupCount: number;
+  refersBack: boolean;
 }
 
-export function readPattern(source: string): ReadPattern | undefined {
+export function readPattern(source: string): ReadPattern {
   const reader = new PatternReader(source);
   const tree = reader.readChoice();
-  return reader.understood ? { tree, groupCount: reader.groupCount } : undefined;
+  return { tree, groupCount: reader.groupCount, refersBack: reader.refersBack };
 }
 
 class PatternReader {
-  understood = true;
+  refersBack = false;
   /** With the whole match as group 0. */
   groupCount = 1;
   private index = 0;
@@ -45,11 +45,7 @@ class PatternReader {
 
   private readSequence(): PatternNode {
     const items: PatternNode[] = [];
-    while (
-      this.understood &&
-      this.index < this.source.length &&
-      !/[|)]/.test(this.source.charAt(this.index))
-    ) {
+    while (this.index < this.source.length && !/[|)]/.test(this.source.charAt(this.index))) {
       items.push(this.readTerm());
     }
     return { type: 'sequence', items };
@@ -68,6 +64,17 @@ class PatternReader {
   private readAtom(): PatternNode {
     const assertion = this.take(/[\^$]|\\[bB]/y);
     if (assertion) return { type: 'assertion', source: assertion };
+    const look = this.take(/\(\?<?[=!]/y);
+    if (look) {
+      const item = this.readChoice();
+      this.take(/\)/y);
+      return { type: 'look', behind: look.includes('<'), negated: look.endsWith('!'), item };
+    }
+    const reference = this.take(/\\[1-9]/y);
+    if (reference) {
+      this.refersBack = true;
+      return { type: 'reference', number: Number(reference.slice(1)) };
+    }
     const opening = this.take(/\((?:\?:|\?<(?![=!])[^>]*>)?(?!\?)/y);
     if (opening) {
       const number = opening === '(?:' ? 0 : this.groupCount++;
@@ -76,9 +83,10 @@ class PatternReader {
       return number === 0 ? item : { type: 'group', number, item };
     }
     const character = this.take(
-      /\[(?:\\[\s\S]|[^\]\\])*\]|\\(?:x[\da-fA-F]{2}|u[\da-fA-F]{4}|u\{[\da-fA-F]+\}|c[A-Za-z]|[pP]\{[^}]*\}|[^1-9kcxu])|[^(\\]/uy,
+      /\[(?:\\[\s\S]|[^\]\\])*\]|\\(?:x[\da-fA-F]{2}|u[\da-fA-F]{4}|u\{[\da-fA-F]+\}|c[A-Za-z]|[pP]\{[^}]*\}|[^kc])|[^(\\]/uy,
     );
-    if (character === '') this.understood = false;
+    if (character === '')
+      throw new SyntaxError(`unsupported near ${this.source.slice(this.index, this.index + 6)}`);
     return { type: 'character', source: character };
   }
 
@@ -107,6 +115,8 @@ export function canBeEmpty(node: PatternNode): boolean {
     case 'character':
       return false;
     case 'assertion':
+    case 'look':
+    case 'reference':
       return true;
     case 'sequence':
       return node.items.every(canBeEmpty);
@@ -119,34 +129,65 @@ export function canBeEmpty(node: PatternNode): boolean {
   }
 }
 
+/** The most characters that a match can have. */
+export function widthOf(node: PatternNode): number {
+  switch (node.type) {
+    case 'character':
+      return 1;
+    case 'assertion':
+    case 'look':
+      return 0;
+    case 'reference':
+      return Number.POSITIVE_INFINITY;
+    case 'sequence':
+    case 'choice':
+      return node.items.reduce((sum, item) => sum + widthOf(item), 0);
+    case 'group':
+      return widthOf(node.item);
+    case 'repeat':
+      return node.most * widthOf(node.item) || 0;
+  }
+}
+
 /** How the work of a backtracking engine may grow with the length of the text. */
 export interface PatternGrowth {
   /** It can double with every character. */
   doubles: boolean;
-  /** Otherwise it grows with this power of the length. */
+  /** Otherwise it grows with this power of the length, */
   power: number;
+  /** times the ways through the alternatives and short repetitions. */
+  ways: number;
+  /** The pattern has alternatives. */
+  chooses: boolean;
 }
 
 export function growthOf(tree: PatternNode): PatternGrowth {
-  const growth: PatternGrowth = { doubles: false, power: 1 };
-  const visit = (node: PatternNode, repeated: boolean): void => {
+  const growth = { doubles: false, power: 1, chooses: false };
+  const waysThrough = (node: PatternNode, repeated: boolean): number => {
     switch (node.type) {
+      case 'character':
+      case 'assertion':
+        return 1;
+      case 'reference':
+        growth.power++;
+        return 1;
       case 'choice':
+        growth.chooses = true;
         growth.doubles ||= repeated;
-        for (const item of node.items) visit(item, repeated);
-        return;
+        return node.items.reduce((ways, item) => ways + waysThrough(item, repeated), 0);
       case 'sequence':
-        for (const item of node.items) visit(item, repeated);
-        return;
+        return node.items.reduce((ways, item) => ways * waysThrough(item, repeated), 1);
       case 'group':
-        visit(node.item, repeated);
-        return;
-      case 'repeat':
+      case 'look':
+        return waysThrough(node.item, repeated);
+      case 'repeat': {
         growth.doubles ||= repeated && node.least !== node.most;
-        if (node.most - node.least > 10) growth.power++;
-        visit(node.item, repeated || node.most > 1);
+        const isLong = node.most > 10;
+        if (isLong) growth.power++;
+        return waysThrough(node.item, repeated || node.most > 1) * (isLong ? 1 : node.most - node.least + 1);
+      }
     }
   };
-  visit(tree, false);
-  return growth;
+  const ways = waysThrough(tree, false);
+  return { ...growth, ways };
 }

@@ -24,5 +24,5 @@ test.each([
 
 test('a pattern that does not compile says why', () => {
   expect(() => compilePattern('(')).toThrow(PatternError);
-  expect(() => sedRegexToPattern('[[:punct:]]', true)).toThrow('unsupported character class: [:punct:]');
+  expect(() => sedRegexToPattern('[[:cntrl:]]', true)).toThrow('unsupported character class: [:cntrl:]');
 });

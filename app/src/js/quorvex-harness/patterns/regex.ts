@@ -17,10 +17,16 @@ export class PatternError extends Error {
   override readonly name = 'PatternError';
 }
 
+export interface PatternOptions {
+  ignoreCase?: boolean;
+  /** Of alternatives that match at one place the longest wins, as in sed, awk and grep. */
+  longest?: boolean;
+}
+
 /** Compiles a pattern of the ECMA-262 grammar: one line, no Unicode mode. Throws `PatternError`. */
-export function compilePattern(source: string, options: { ignoreCase?: boolean } = {}): Pattern {
+export function compilePattern(source: string, options: PatternOptions = {}): Pattern {
   const flags = options.ignoreCase ? 'i' : '';
-  const byUnit = compileByUnit(source, flags);
+  const byUnit = compileByUnit(source, flags, options.longest);
   let byCharacter: Expression | undefined;
   let expression = byUnit;
   let checked = '';
@@ -29,7 +35,7 @@ export function compilePattern(source: string, options: { ignoreCase?: boolean }
     if (text !== checked) {
       checked = text;
       if (!/[\uD800-\uDFFF]/.test(text)) expression = byUnit;
-      else expression = byCharacter ??= compileByCharacter(source, flags) ?? byUnit;
+      else expression = byCharacter ??= compileByCharacter(source, flags, options.longest) ?? byUnit;
     }
     return expression;
   };
@@ -43,13 +49,13 @@ export function compilePattern(source: string, options: { ignoreCase?: boolean }
  * The same pattern in Unicode mode, for texts with characters of two units: replacing half of one would damage the
  * text. `undefined` when that mode refuses the pattern.
  */
-function compileByCharacter(source: string, flags: string): Expression | undefined {
+function compileByCharacter(source: string, flags: string, longest?: boolean): Expression | undefined {
   // It wants every literal brace and bracket escaped, and nothing that needs no escape.
   const strict = source.replace(/\\[\s\S]|\[(?:\\[\s\S]|[^\]\\])*\]|\{\d+(?:,\d*)?\}|[{}\]]/g, (token) =>
     token.length === 1 ? `\\${token}` : dropNeedlessEscapes(token),
   );
   try {
-    return new Expression(strict, `${flags}u`);
+    return new Expression(strict, `${flags}u`, longest);
   } catch {
     return undefined;
   }
@@ -64,9 +70,9 @@ function dropNeedlessEscapes(token: string): string {
   );
 }
 
-function compileByUnit(source: string, flags: string): Expression {
+function compileByUnit(source: string, flags: string, longest?: boolean): Expression {
   try {
-    return new Expression(source, flags);
+    return new Expression(source, flags, longest);
   } catch (error) {
     // The engine puts the pattern, as it runs it, before the fault.
     throw new PatternError(error instanceof Error ? error.message.split(`/g${flags}: `).pop() : '');
@@ -101,8 +107,8 @@ export function escapePattern(text: string): string {
  * means the text, so what the pattern says with its bare operators as text is found as well. `print(` is text alone.
  */
 export function basicSearchToPattern(pattern: string): string {
-  const asOperators = pattern.replace(/\\([|()+?{}])/g, '$1');
-  const asText = swapOperators(pattern);
+  const asOperators = sedRegexToPattern(pattern.replace(/\\([|()+?{}])/g, '$1'), true);
+  const asText = sedRegexToPattern(pattern, false);
   if (asText === asOperators || !compiles(asText)) return asOperators;
   return compiles(asOperators) ? `${asOperators}|${asText}` : asText;
 }
@@ -124,6 +130,8 @@ const SED_POSIX_CLASSES = [
   ['[:space:]', '\\s'],
   ['[:blank:]', ' \\t'],
   ['[:word:]', '\\w'],
+  ['[:xdigit:]', '0-9A-Fa-f'],
+  ['[:punct:]', '!-\\/:-@\\[-`{-~'],
 ] as const;
 
 /**
@@ -137,6 +145,8 @@ export function sedRegexToPattern(pattern: string, extended: boolean): string {
   if (unknown !== undefined) throw new PatternError(`unsupported character class: ${unknown}`);
   return swapOperators(source, extended);
 }
+
+const WORD_EDGES: Readonly<Record<string, string>> = { '<': '\\b(?=\\w)', '>': '\\b(?!\\w)' };
 
 /** A basic pattern with its operators bare and what it means literally escaped; an extended one has them so. */
 function swapOperators(source: string, extended = false): string {
@@ -152,7 +162,20 @@ function swapOperators(source: string, extended = false): string {
     } else if (character === '\\' && index + 1 < source.length) {
       index += 2;
       const escaped = source.charAt(start + 1);
-      converted += !extended && '(){}|+?'.includes(escaped) ? escaped : character + escaped;
+      if ('AzZKQhpP'.includes(escaped)) throw new PatternError(`unsupported escape: \\${escaped}`);
+      converted +=
+        WORD_EDGES[escaped] ?? (!extended && '(){}|+?'.includes(escaped) ? escaped : character + escaped);
+    } else if (character === '.') {
+      // The target grammar's dot would stop at the CR of a line end.
+      index++;
+      converted += '[^]';
+    } else if (
+      character === ',' &&
+      /(?<!\\)\{$/.test(converted.slice(-2)) &&
+      /^,\d+\\?\}/.test(source.slice(index))
+    ) {
+      index++;
+      converted += '0,';
     } else {
       index++;
       // Basic patterns have bare operators literal, and anchors too unless they stand at an end of an alternative,

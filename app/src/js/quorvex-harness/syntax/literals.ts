@@ -8,20 +8,18 @@ export type LiteralPlace =
   | 'quotes'
   | 'here-document'
   | 'tabbed here-document'
-  /** Right side of `==` and pattern of a `case`. */
+  /** Right side of `==`, pattern of a `case`, and the words that cut or replace in a parameter. */
   | 'pattern'
   /** Right side of `=~`, where the backslash belongs to the expression. */
   | 'regex';
 
-const PROTECTED: Readonly<Record<LiteralPlace, string>> = {
+const PROTECTED: Readonly<Record<Exclude<LiteralPlace, 'pattern' | 'regex'>, string>> = {
   // Other backslashes stay, since they separate the folders of a Windows path.
-  word: '$`\'" \t|&;<>()',
+  word: '$`\'" \t|&;<>()!',
   operand: '$`\'" \t|&;<>(){}',
-  pattern: '$`\'" \t|&;<>()',
   quotes: '$`\\"',
   'here-document': '$`\\',
   'tabbed here-document': '$`\\',
-  regex: '',
 };
 
 /**
@@ -32,9 +30,9 @@ export function addLiteral(text: string, place: LiteralPlace, first: boolean, wo
   const source = place === 'tabbed here-document' ? stripLeadingTabs(text, first) : text;
   const type = place === 'quotes' ? 'double' : 'bare';
   let literal = '';
-  const addProtected = (value: string) => {
+  const addProtected = (value: string, partType: 'single' | 'bare' = 'single') => {
     if (literal !== '') word.parts.push({ type, value: literal });
-    word.parts.push({ type: 'single', value });
+    word.parts.push({ type: partType, value });
     literal = '';
   };
   let index = 0;
@@ -42,12 +40,10 @@ export function addLiteral(text: string, place: LiteralPlace, first: boolean, wo
     literal += source.slice(index, slash);
     const next = source.charAt(slash + 1);
     index = slash + 2;
-    if (place === 'regex') addProtected(`\\${next}`);
-    else if (first && slash === 0 && isWildcard(next) && place === 'pattern') addProtected(`[${next}]`);
-    else if (first && slash === 0 && isWildcard(next) && place === 'word') {
-      word.quoted = true;
-      literal += next;
-    } else if (next === '' || !PROTECTED[place].includes(next)) literal += `\\${next}`;
+    if (place === 'regex') addProtected(`\\${next}`, 'bare');
+    else if (place === 'pattern') addProtected(next);
+    else if (first && slash === 0 && isWildcard(next) && place === 'word') addProtected(next);
+    else if (next === '' || !PROTECTED[place].includes(next)) literal += `\\${next}`;
     else if (next === '$') addProtected(next);
     else literal += next;
   }
@@ -62,28 +58,4 @@ function isWildcard(character: string): boolean {
 function stripLeadingTabs(text: string, first: boolean): string {
   const lines = text.replace(/\n\t+/g, '\n');
   return first ? lines.replace(/^\t+/, '') : lines;
-}
-
-const ESCAPES: Readonly<Record<string, string>> = {
-  a: '\x07',
-  b: '\b',
-  e: '\x1b',
-  E: '\x1b',
-  f: '\f',
-  n: '\n',
-  r: '\r',
-  t: '\t',
-  v: '\v',
-};
-
-/** The text of `$'...'`. */
-export function unescapeDollarQuotes(text: string): string {
-  return text.replace(
-    /\\(?:u([0-9a-fA-F]{4})|x([0-9a-fA-F]{1,2})|([0-7]{1,3})|([\s\S]))/g,
-    (_all, unicode?: string, hex?: string, octal?: string, other = '') => {
-      if (octal) return String.fromCharCode(Number.parseInt(octal, 8));
-      const code = unicode ?? hex;
-      return code ? String.fromCharCode(Number.parseInt(code, 16)) : (ESCAPES[other] ?? other);
-    },
-  );
 }

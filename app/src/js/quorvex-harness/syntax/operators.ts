@@ -35,6 +35,7 @@ const OPERATORS: Readonly<Record<number, string>> = {
   55: '>>',
   56: '<',
   59: '>&',
+  60: '>|',
   61: '<<',
   62: '<<-',
   63: '<<<',

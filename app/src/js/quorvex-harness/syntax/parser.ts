@@ -4,15 +4,16 @@
  * longer developed.
  */
 
+import { resolveEscapes } from '../escapes.ts';
 import { ShellError } from '../results.ts';
+import { expandBraces } from './braces.ts';
 import { flagIn, type GoRecord, kindOf, listIn, numberIn, recordIn, textIn, unwrap } from './go-values.ts';
-import { addLiteral, type LiteralPlace, unescapeDollarQuotes } from './literals.ts';
+import { addLiteral, type LiteralPlace } from './literals.ts';
 import { operatorOf } from './operators.ts';
 import {
   type ArithNode,
   type CaseItem,
   type ListItem,
-  type ParameterPart,
   rawWord,
   type ShellAssignment,
   type ShellNode,
@@ -87,12 +88,15 @@ function convertStatement(statement: GoRecord | undefined): ShellNode | undefine
 function convertCommand(command: GoRecord | undefined): ShellNode | undefined {
   if (!command) return undefined;
   const kind = kindOf(command);
+  if (listIn(command, kind === 'DeclClause' ? 'Args' : 'Assigns').some(assignsArray)) {
+    return { type: 'unsupported', shellType: 'ArrayExpr' };
+  }
   switch (kind) {
     case 'CallExpr':
       return rewriteForWindows({
         type: 'command',
         assignments: convertAssignments(listIn(command, 'Assigns')),
-        args: listIn(command, 'Args').map((word) => convertWord(word)),
+        args: convertWords(listIn(command, 'Args')),
         redirects: [],
       });
     case 'BinaryCmd':
@@ -135,6 +139,9 @@ function convertCommand(command: GoRecord | undefined): ShellNode | undefined {
       return {
         type: 'decl',
         variant: textIn(recordIn(command, 'Variant'), 'Value'),
+        options: listIn(command, 'Args')
+          .filter((argument) => !recordIn(argument, 'Name'))
+          .map((argument) => wordRaw(convertWord(recordIn(argument, 'Value')))),
         assignments: convertAssignments(listIn(command, 'Args')),
       };
     case 'FuncDecl':
@@ -213,7 +220,18 @@ function convertIf(clause: GoRecord): ShellNode {
   };
 }
 
+const ALL_ARGUMENTS: ShellWord = {
+  quoted: true,
+  parts: [{ type: 'var', name: '@', length: false, op: '', quoted: true }],
+};
+
+/** `for name in; do` runs no round, `for name; do` one for each argument. */
+function hasWordList(loop: GoRecord | undefined): boolean {
+  return numberIn(recordIn(loop, 'InPos'), 'offs') > 0;
+}
+
 function convertFor(clause: GoRecord): ShellNode {
+  if (flagIn(clause, 'Select')) return { type: 'unsupported', shellType: 'select' };
   const loop = recordIn(clause, 'Loop');
   const body = convertStatements(listIn(clause, 'Do'));
   switch (kindOf(loop)) {
@@ -221,7 +239,7 @@ function convertFor(clause: GoRecord): ShellNode {
       return {
         type: 'for',
         name: textIn(recordIn(loop, 'Name'), 'Value'),
-        items: listIn(loop, 'Items').map((word) => convertWord(word)),
+        items: hasWordList(loop) ? convertWords(listIn(loop, 'Items')) : [ALL_ARGUMENTS],
         body,
       };
     case 'CStyleLoop':
@@ -245,6 +263,10 @@ function convertCaseItem(item: GoRecord): CaseItem {
   };
 }
 
+function assignsArray(assignment: GoRecord): boolean {
+  return Boolean(recordIn(assignment, 'Array') ?? recordIn(assignment, 'Index'));
+}
+
 function convertAssignments(assignments: GoRecord[]): ShellAssignment[] {
   return assignments
     .map((assignment) => ({
@@ -264,8 +286,12 @@ function convertRedirect(redirect: GoRecord): ShellRedirect {
     case '>':
     case '>>':
       return { kind: fd === '2' ? `2${op}` : op, fd, target };
-    case '>&':
-      return { kind: fd === '2' ? '2>' : '>', fd, target: rawWord(`&${wordRaw(target)}`) };
+    case '>|':
+      return { kind: fd === '2' ? '2>' : '>', fd, target };
+    case '>&': {
+      const parts = [...rawWord('&').parts, ...target.parts];
+      return { kind: fd === '2' ? '2>' : '>', fd, target: { ...target, parts } };
+    }
     case '<<':
     case '<<-':
       return {
@@ -292,11 +318,15 @@ function convertHereDocument(body: GoRecord | undefined, delimiter: ShellWord, s
   return {
     heredocWord,
     heredoc: stripTabs ? raw.replace(/^\t+/gm, '') : raw,
-    expandHeredoc: !delimiter.quoted,
+    expandHeredoc: !delimiter.quoted && !wordRaw(delimiter).includes('\\'),
   };
 }
 
 // ---- words
+
+function convertWords(words: GoRecord[]): ShellWord[] {
+  return words.flatMap((word) => expandBraces(convertWord(word)));
+}
 
 function convertWord(word: GoRecord | undefined, place: LiteralPlace = 'word'): ShellWord {
   const parts = listIn(word, 'Parts');
@@ -315,14 +345,14 @@ function convertPart(part: GoRecord, kind: string, place: LiteralPlace): WordPar
   switch (kind) {
     case 'SglQuoted': {
       const value = textIn(part, 'Value');
-      return [{ type: 'single', value: flagIn(part, 'Dollar') ? unescapeDollarQuotes(value) : value }];
+      return [{ type: 'single', value: flagIn(part, 'Dollar') ? resolveEscapes(value, 'format') : value }];
     }
     case 'DblQuoted':
       return convertWord(part, 'quotes').parts;
     case 'ParamExp':
       return [convertParameter(part, quoted)];
     case 'CmdSubst':
-      return [{ type: 'cmdsubst', statements: convertStatements(listIn(part, 'Stmts')), quoted }];
+      return [{ type: 'cmdsubst', statements: convertSubstitution(listIn(part, 'Stmts')), quoted }];
     case 'ArithmExp':
       return [{ type: 'arithm', expr: convertArithmetic(recordIn(part, 'X')) }];
     case 'ProcSubst':
@@ -334,17 +364,37 @@ function convertPart(part: GoRecord, kind: string, place: LiteralPlace): WordPar
   }
 }
 
-function convertParameter(part: GoRecord, quoted: boolean): ParameterPart {
+/** `$(< file)` is the text of the file. */
+function convertSubstitution(statements: GoRecord[]): ShellNode[] {
+  const [first] = statements;
+  if (statements.length !== 1 || recordIn(first, 'Cmd')) return convertStatements(statements);
+  const redirects = listIn(first, 'Redirs').map(convertRedirect);
+  if (redirects[0]?.kind !== '<') return [];
+  return [{ type: 'command', assignments: [], args: [rawWord('cat')], redirects }];
+}
+
+function convertParameter(part: GoRecord, quoted: boolean): WordPart {
+  const name = textIn(recordIn(part, 'Param'), 'Value');
+  if (recordIn(part, 'Index')) return { type: 'unsupported', value: `\${${name}[...]}` };
+  if (flagIn(part, 'Excl')) return { type: 'unsupported', value: `\${!${name}}` };
+  const plain = { type: 'var', name, length: flagIn(part, 'Length'), op: '', quoted } as const;
+  const slice = recordIn(part, 'Slice');
+  if (slice) {
+    const [offset, length] = ['Offset', 'Length'].map((field) => convertArithmetic(recordIn(slice, field)));
+    return { ...plain, op: ':', slice: { offset, length } };
+  }
+  const replace = recordIn(part, 'Repl');
+  if (replace) {
+    const [value, replacement] = ['Orig', 'With'].map((field) =>
+      convertWord(recordIn(replace, field), 'pattern'),
+    );
+    return { ...plain, op: flagIn(replace, 'All') ? '//' : '/', value, replacement };
+  }
   const expansion = recordIn(part, 'Exp');
-  const word = recordIn(expansion, 'Word');
-  return {
-    type: 'var',
-    name: textIn(recordIn(part, 'Param'), 'Value'),
-    length: flagIn(part, 'Length'),
-    op: expansion ? operatorOf(expansion) : '',
-    ...(word && { value: convertWord(word, quoted ? 'quotes' : 'operand') }),
-    quoted,
-  };
+  if (!expansion) return plain;
+  const op = operatorOf(expansion);
+  const place = /^[#%]/.test(op) ? 'pattern' : quoted ? 'quotes' : 'operand';
+  return { ...plain, op, value: convertWord(recordIn(expansion, 'Word'), place) };
 }
 
 // ---- arithmetic and tests

@@ -7,6 +7,8 @@ test.each([
   ["cat C:\\it's", "cat 'C:\\it'\\''s'"],
   ['X=C:\\tmp --out=C:\\tmp $PATH:/usr/bin', 'X=C:\\tmp --out=C:\\tmp $PATH:/usr/bin'],
   [`echo 'C:\\a' "x\\" C:\\b" C:\\c`, `echo 'C:\\a' "x\\" C:\\b" 'C:\\c'`],
+  ['echo "$(echo "a C:/x b" C:/y) C:/z" C:/a', `echo "$(echo "a C:/x b" 'C:/y') C:/z" 'C:/a'`],
+  ["echo 'it'\\''s C:/x' C:/y", "echo 'it'\\''s C:/x' 'C:/y'"],
   // An apostrophe in a comment or a here-document opens no quotes, and paths there are text.
   ["echo # don't touch C:\\a\ncat C:\\b", "echo # don't touch C:\\a\ncat 'C:\\b'"],
   ["cat <<EOF\nit's C:\\a\nEOF\ncat C:\\b", "cat <<EOF\nit's C:\\a\nEOF\ncat 'C:\\b'"],

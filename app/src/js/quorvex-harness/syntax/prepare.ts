@@ -2,8 +2,10 @@
 const IN_WORD = '[^ \\t\\n\\r|&;<>()]';
 
 const TOKENS = [
+  `\\\\['"\\\\()]`,
+  `\\$'(?:[^'\\\\]|\\\\[^])*'?`,
   `'[^']*'?`,
-  `"(?:[^"\\\\]+|\\\\[^])*"?`,
+  '(?<mark>["()])',
   `(?<!${IN_WORD})(?:#[^\\n]*|(?<path>[A-Za-z]:[\\\\/]${IN_WORD}*))`,
   '<<<',
   `<<(?<tabs>-?)[ \\t]*(?<delimiter>'[^'\\n]*'|"[^"\\n]*"|(?:(?!['"])${IN_WORD})+)`,
@@ -18,10 +20,16 @@ export function prepareCommand(text: string): string {
   const tokens = new RegExp(TOKENS, 'g');
   let prepared = '';
   let copied = 0;
+  /** Parentheses that are open. A substitution in double quotes has quotes of its own, and ends in the outer ones. */
+  const open: ('(' | '"$(')[] = [];
   let bodies: HereDocument[] = [];
   for (let token = tokens.exec(text); token; token = tokens.exec(text)) {
-    const { path, tabs = '', delimiter, lineEnd } = token.groups ?? {};
-    if (path) {
+    const { mark, path, tabs = '', delimiter, lineEnd } = token.groups ?? {};
+    if (mark === '(') open.push('(');
+    else if (mark === '"' || (mark === ')' && open.pop() === '"$(')) {
+      tokens.lastIndex = endOfQuotedText(text, tokens.lastIndex);
+      if (text.startsWith('$(', tokens.lastIndex - 2)) open.push('"$(');
+    } else if (path) {
       prepared += `${text.slice(copied, token.index)}'${path.replaceAll("'", "'\\''")}'`;
       copied = tokens.lastIndex;
     } else if (delimiter) {
@@ -32,6 +40,16 @@ export function prepareCommand(text: string): string {
     }
   }
   return prepared + text.slice(copied);
+}
+
+/** Index after the closing double quote, or after a `$(` that comes before it. */
+function endOfQuotedText(text: string, start: number): number {
+  for (let index = start; index < text.length; index++) {
+    if (text[index] === '\\') index++;
+    else if (text[index] === '"') return index + 1;
+    else if (text.startsWith('$(', index)) return index + 2;
+  }
+  return text.length;
 }
 
 interface HereDocument {

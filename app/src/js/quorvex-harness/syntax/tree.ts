@@ -1,7 +1,7 @@
 /** The syntax tree that the interpreter runs. Operators are the texts that stand in the source. */
 
 export interface ShellWord {
-  /** Some part is quoted, so the word as a whole is never taken for a file pattern. */
+  /** Some part stands in quotes. */
   quoted: boolean;
   parts: WordPart[];
 }
@@ -11,7 +11,7 @@ export type WordPart =
   | ParameterPart
   | { type: 'cmdsubst'; statements: ShellNode[]; quoted: boolean }
   | { type: 'arithm'; expr?: ArithNode }
-  /** A construct that isn't expanded; `value` is its kind. */
+  /** A construct that ends the run when it is expanded; `value` names it. */
   | { type: 'unsupported'; value: string };
 
 export interface ParameterPart {
@@ -22,6 +22,10 @@ export interface ParameterPart {
   /** Empty for a plain reference. */
   op: string;
   value?: ShellWord;
+  /** Of `${name/value/replacement}`, whose operator is `/` or `//`. */
+  replacement?: ShellWord;
+  /** `${name:offset:length}` */
+  slice?: { offset?: ArithNode; length?: ArithNode };
   quoted: boolean;
 }
 
@@ -87,7 +91,7 @@ export type ShellNode =
   | { type: 'arithmcmd'; expr?: ArithNode }
   | { type: 'let'; exprs: ArithNode[] }
   | { type: 'testclause'; expr?: TestNode }
-  | { type: 'decl'; variant: string; assignments: ShellAssignment[] }
+  | { type: 'decl'; variant: string; options: string[]; assignments: ShellAssignment[] }
   | { type: 'funcdecl'; name: string; body?: ShellNode }
   | { type: 'not' | 'background'; node: ShellNode }
   | { type: 'unsupported'; shellType: string };

@@ -1,7 +1,7 @@
 import type { CommandHandler } from '../../command.ts';
 import { inputOf, readLine } from '../../input.ts';
 import { PatternError } from '../../patterns/regex.ts';
-import { result } from '../../results.ts';
+import { result, ShellError } from '../../results.ts';
 import { readOperands } from '../operands.ts';
 import { LineWriter, TextWork } from '../text-work.ts';
 import { createFieldSplitter } from './fields.ts';
@@ -37,7 +37,8 @@ export const runAwk: CommandHandler = async (shell, args, input) => {
     }));
   } catch (error) {
     if (!(error instanceof ProgramError || error instanceof PatternError)) throw error;
-    return result('', `awk: ${error.message || 'unsupported program'}\n`, 2);
+    // A real awk would have run it, and `awk ... f > t; mv t f` must not go on without its output.
+    throw new ShellError(`awk: ${error.message || 'unsupported program'}`, 2);
   }
   if (rules.length === 0) return result();
 
@@ -48,7 +49,8 @@ export const runAwk: CommandHandler = async (shell, args, input) => {
   const splitFields = createFieldSplitter(options.separator, work);
   const output = new LineWriter(shell.maxOutputBytes);
   let nr = 0;
-  for (let line = readLine(text); line !== undefined; line = readLine(text)) {
+  for (let read = readLine(text); read !== undefined; read = readLine(text)) {
+    const line = !shell.outputIsUsed && read.endsWith('\r') ? read.slice(0, -1) : read;
     const fields = await splitFields(line);
     const context = { line, nr: ++nr, nf: fields.length, fields };
     for (const rule of rules) {
@@ -70,15 +72,14 @@ function parseOptions(args: readonly string[]): AwkOptions {
       options.files = options.files.concat(args.slice(index + 1));
       break;
     }
-    if (argument === '-v' || argument === '--assign')
-      throw new ProgramError('-v variables are not supported');
-    if (argument === '-f' || argument === '--file')
-      throw new ProgramError('-f program files are not supported');
+    if (/^(?:-v|--assign)/.test(argument)) throw new ProgramError('-v variables are not supported');
+    if (/^(?:-f|--file)/.test(argument)) throw new ProgramError('-f program files are not supported');
     if (argument === '-F') {
       const separator = args[++index];
       if (separator !== undefined) options.separator = separator;
     } else if (argument.startsWith('-F')) options.separator = argument.slice(2);
-    else if (argument.startsWith('-') && argument !== '-') continue;
+    else if (argument.startsWith('-') && argument !== '-')
+      throw new ProgramError(`unsupported option: ${argument}`);
     else if (options.program === undefined) options.program = argument;
     else options.files.push(argument);
   }

@@ -1,15 +1,14 @@
-import { compilePattern, matchAll } from '../../patterns/regex.ts';
+import { compilePattern, matchAll, sedRegexToPattern } from '../../patterns/regex.ts';
 import type { TextWork } from '../text-work.ts';
 
 export type FieldSplitter = (line: string) => string[] | Promise<string[]>;
 
 /** Throws `PatternError` for a separator that doesn't compile. */
 export function createFieldSplitter(separator: string | undefined, work: TextWork): FieldSplitter {
-  if (separator === undefined) return splitAtBlanks;
-  // One character is taken literally, and so is a single blank: only without a separator do runs of blanks count.
-  if (separator.length <= 1) return (line) => line.split(separator || ' ');
+  if (separator === undefined || separator === ' ') return splitAtBlanks;
+  if (separator.length <= 1) return (line) => (line === '' ? [] : line.split(separator));
 
-  const pattern = compilePattern(separator);
+  const pattern = compilePattern(sedRegexToPattern(separator, true), { longest: true });
   return async (line) => {
     if (line === '') return [];
     const fields: string[] = [];
@@ -26,6 +25,5 @@ export function createFieldSplitter(separator: string | undefined, work: TextWor
 }
 
 function splitAtBlanks(line: string): string[] {
-  const trimmed = line.trim();
-  return trimmed === '' ? [] : trimmed.split(/[ \t]+/);
+  return line.match(/[^ \t]+/g) ?? [];
 }

@@ -1,3 +1,4 @@
+import { resolveEscapes } from '../../escapes.ts';
 import { compilePattern, sedRegexToPattern } from '../../patterns/regex.ts';
 
 /** One rule of the program as text; without `action` it stood without braces. */
@@ -166,16 +167,12 @@ function readPrintList(list: string): PrintValue[] {
 
 /** A string may lack its closing quote. */
 function readString(list: string, start: number): { text: string; end: number } {
-  let text = '';
-  let index = start + 1;
-  for (; index < list.length && list[index] !== '"'; index++) {
-    if (list[index] !== '\\') text += list[index];
-    else {
-      const escaped = list.charAt(++index);
-      text += escaped === 'n' ? '\n' : escaped === 't' ? '\t' : escaped;
-    }
-  }
-  return { text, end: index + 1 };
+  const end = skipQuoted(list, start);
+  const [, source = ''] = /^"((?:\\[\s\S]|[^"\\])*)/.exec(list.slice(start, end)) ?? [];
+  const known = source.replace(/\\([\s\S])/g, (pair, escaped) =>
+    /[abfnrtvx0-7\\]/.test(escaped) ? pair : escaped,
+  );
+  return { text: resolveEscapes(known, 'format'), end };
 }
 
 function readToken(list: string, start: number): string {
@@ -193,7 +190,7 @@ function readToken(list: string, start: number): string {
 function printValue(token: string): PrintValue {
   if (token === 'NR') return ({ nr }) => String(nr);
   if (token === 'NF') return ({ nf }) => String(nf);
-  if (!token.startsWith('$')) return () => token;
+  if (!token.startsWith('$')) return () => String(Number(token));
   const field = Number(token.slice(1));
   return ({ line, fields }) => (field === 0 ? line : (fields[field - 1] ?? ''));
 }

@@ -4,43 +4,35 @@ import { matchAll, type PatternMatch } from '../../patterns/regex.ts';
 import type { TextWork } from '../text-work.ts';
 import type { Address, Replacement, SedCommand, Substitution } from './script.ts';
 
-/** Where the lines of a run go. */
-export interface SedOutput {
-  print(line: string): void;
-  /** Gets every line that isn't deleted, as edited: what remains of a file under `-i`. */
-  keep(line: string): void;
-}
+/** Where the lines of a run go. `isOpen` marks the last line of an input that lacks its line end. */
+export type SedOutput = (line: string, isOpen: boolean) => void;
 
 interface Cycle {
   readonly number: number;
   readonly isLast: boolean;
+  readonly isOpen: boolean;
   /** The pattern space. */
   text: string;
 }
 
-/** Runs the commands over one input, which is read to its end. */
+/** Runs the commands over one input. True when a `q` has ended it. */
 export async function sedExecute(
   commands: readonly SedCommand[],
   input: CommandInput,
   quiet: boolean,
   output: SedOutput,
   work: TextWork,
-): Promise<void> {
+): Promise<boolean> {
   const selections = commands.map((command) => new Selection(command));
-  let quit = false;
   let number = 0;
-  for (let line = readLine(input); line !== undefined; line = readLine(input)) {
-    if (quit) {
-      output.keep(line);
-      continue;
-    }
-    const cycle: Cycle = { number: ++number, isLast: input.position === input.text.length, text: line };
+  for (let text = readLine(input); text !== undefined; text = readLine(input)) {
+    const isLast = input.position === input.text.length;
+    const cycle: Cycle = { number: ++number, isLast, isOpen: isLast && !input.text.endsWith('\n'), text };
     const end = await runCycle(selections, cycle, output, work);
-    if (end === 'deleted') continue;
-    output.keep(cycle.text);
-    if (!quiet) output.print(cycle.text);
-    quit = end === 'quit';
+    if (end !== 'deleted' && !quiet) output(cycle.text, cycle.isOpen);
+    if (end === 'quit') return true;
   }
+  return false;
 }
 
 async function runCycle(
@@ -55,13 +47,14 @@ async function runCycle(
     const { command } = selection;
     if (command.cmd === 's') {
       const edited = await sedSubstitute(cycle.text, command, work);
+      if (edited === undefined) continue;
       work.checkSize(edited.length);
-      const changed = edited !== cycle.text;
       cycle.text = edited;
-      if (changed && command.printOnSub) output.print(edited);
+      if (command.printOnSub) output(edited, cycle.isOpen);
     } else if (command.cmd === 'd') return 'deleted';
     else if (command.cmd === 'q') return 'quit';
-    else output.print(command.cmd === 'p' ? cycle.text : String(cycle.number));
+    else if (command.cmd === 'p') output(cycle.text, cycle.isOpen);
+    else output(String(cycle.number), false);
   }
   return 'done';
 }
@@ -94,33 +87,59 @@ function matches(address: Address, cycle: Cycle): boolean {
   return address.kind === 'last' ? cycle.isLast : address.regex.test(cycle.text);
 }
 
-export function sedSubstitute(line: string, command: Substitution, work: TextWork): string | Promise<string> {
+/** The edited line, or `undefined` when nothing was replaced. */
+export function sedSubstitute(
+  line: string,
+  command: Substitution,
+  work: TextWork,
+): string | undefined | Promise<string | undefined> {
   if (command.global || command.nth > 1) return substituteCounted(line, command, work);
   const match = command.regex.exec(line);
   return match
     ? line.slice(0, match.index) + expand(command.replacement, match) + line.slice(match.end)
-    : line;
+    : undefined;
 }
 
-/** One match by its number, or all of them. A long line may hold so many that the page needs its turn meanwhile. */
-async function substituteCounted(line: string, command: Substitution, work: TextWork): Promise<string> {
+/** One match by its number, or all from there on. A long line may hold so many that the page needs its turn meanwhile. */
+async function substituteCounted(
+  line: string,
+  command: Substitution,
+  work: TextWork,
+): Promise<string | undefined> {
   let edited = '';
   let copied = 0;
   let count = 0;
   for (const match of matchAll(command.regex, line)) {
     if (work.due(0)) await work.pause();
     count++;
-    if (!command.global && count < command.nth) continue;
+    if (count < command.nth) continue;
     edited += line.slice(copied, match.index) + expand(command.replacement, match);
     work.checkSize(edited.length);
     copied = match.end;
     if (!command.global) break;
   }
-  return edited + line.slice(copied);
+  return count < Math.max(1, command.nth) ? undefined : edited + line.slice(copied);
 }
 
 function expand(replacement: Replacement, match: PatternMatch): string {
   let text = '';
-  for (const part of replacement) text += typeof part === 'string' ? part : (match.groups[part] ?? '');
+  // `\U` and `\L` last until `\E`; `\u` and `\l` concern the next character.
+  let lasting = '';
+  let once = '';
+  for (const part of replacement) {
+    if (typeof part === 'object') {
+      if (/[ul]/.test(part.casing)) once = part.casing;
+      else lasting = part.casing;
+      continue;
+    }
+    const piece = inCase(typeof part === 'string' ? part : (match.groups[part] ?? ''), lasting);
+    text += once === '' ? piece : inCase(piece.charAt(0), once.toUpperCase()) + piece.slice(1);
+    if (piece !== '') once = '';
+  }
   return text;
+}
+
+function inCase(text: string, casing: string): string {
+  if (casing === 'U') return text.toUpperCase();
+  return casing === 'L' ? text.toLowerCase() : text;
 }

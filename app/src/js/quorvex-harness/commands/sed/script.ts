@@ -1,3 +1,4 @@
+import { decodeBytes, resolveEscapes } from '../../escapes.ts';
 import { compilePattern, type Pattern, sedRegexToPattern } from '../../patterns/regex.ts';
 
 export type Address =
@@ -11,8 +12,8 @@ interface Addressed {
   readonly addr2?: Address;
 }
 
-/** Literal texts, and the numbers of the groups to put between them; 0 is the whole match. */
-export type Replacement = readonly (string | number)[];
+/** Literal texts, the numbers of groups (0 is the whole match), and the letters of `\U`, `\L`, `\u`, `\l` and `\E`. */
+export type Replacement = readonly (string | number | { readonly casing: string })[];
 
 export interface Substitution extends Addressed {
   readonly cmd: 's';
@@ -77,7 +78,7 @@ function readAddress(script: ScriptReader, extended: boolean): Address | undefin
   if (!script.take(/\//y)) return undefined;
   const { text } = script.takePattern('/');
   const ignoreCase = script.take(/I/y) !== '';
-  return { kind: 're', regex: compilePattern(sedRegexToPattern(text, extended), { ignoreCase }) };
+  return { kind: 're', regex: script.compile(text, extended, ignoreCase).regex };
 }
 
 function readSubstitution(script: ScriptReader, extended: boolean): Omit<Substitution, 'cmd'> {
@@ -86,9 +87,11 @@ function readSubstitution(script: ScriptReader, extended: boolean): Omit<Substit
   const replacement = script.takeDelimited(delimiter);
   if (!replacement.closed) throw new ScriptError('unterminated s command');
   const flags = script.take(/[A-Za-z0-9]*/y);
-  const source = sedRegexToPattern(pattern.text, extended);
+  const unknown = /[^gpiI\d]/.exec(flags)?.[0];
+  if (unknown) throw new ScriptError(`unsupported flag of s: ${unknown}`);
+  const { source, regex } = script.compile(pattern.text, extended, /i/i.test(flags));
   const substitution = {
-    regex: compilePattern(source, { ignoreCase: /i/i.test(flags) }),
+    regex,
     replacement: sedReplacementToPattern(replacement.text),
     printOnSub: flags.includes('p'),
     global: flags.includes('g'),
@@ -101,27 +104,16 @@ function readSubstitution(script: ScriptReader, extended: boolean): Omit<Substit
 }
 
 export function sedReplacementToPattern(text: string): Replacement {
-  const parts: (string | number)[] = [];
-  let literal = '';
-  const reference = (group: number) => {
-    if (literal !== '') parts.push(literal);
-    literal = '';
-    parts.push(group);
-  };
-  for (let index = 0; index < text.length; index++) {
-    const character = text.charAt(index);
-    if (character === '&') reference(0);
-    else if (character !== '\\') literal += character;
-    else {
-      const escaped = text.charAt(++index);
-      if (/[1-9]/.test(escaped)) reference(Number(escaped));
-      else if (escaped === 'n') literal += '\n';
-      else if (escaped === 't') literal += '\t';
-      else literal += escaped || '\\';
-    }
-  }
-  if (literal !== '') parts.push(literal);
-  return parts;
+  const tokens = text.match(/(?:\\x[\da-fA-F]{1,2})+|\\[\s\S]?|&|[^\\&]+/g) ?? [];
+  return tokens.map((token) => {
+    if (token === '&') return 0;
+    if (!token.startsWith('\\') || token === '\\') return token;
+    const escaped = token.slice(1);
+    if (/^\d$/.test(escaped)) return Number(escaped);
+    if (/^[ULulE]$/.test(escaped)) return { casing: escaped };
+    if (/^[cdo]$/.test(escaped)) throw new ScriptError(`unsupported escape in a replacement: ${token}`);
+    return /^(?:[afnrtv]|x.+)$/.test(escaped) ? resolveEscapes(token, 'format') : escaped;
+  });
 }
 
 /** An alternative that matches the empty text shows how many groups any match would carry. */
@@ -129,10 +121,33 @@ function countGroups(source: string): number {
   return (compilePattern(`${source}|`).exec('')?.groups.length ?? 1) - 1;
 }
 
+/** `\xEF\xBB\xBF` is one character of the text. */
+function decodeHighBytes(sequences: string): string {
+  return sequences === '\\\\' ? sequences : decodeBytes(sequences);
+}
+
 class ScriptReader {
   private index = 0;
+  private readonly patterns: { source: string; regex: Pattern }[] = [];
 
   constructor(private readonly text: string) {}
+
+  /** The empty pattern is the one that was used last, which only with a single one is the same on every line. */
+  compile(text: string, extended: boolean, ignoreCase: boolean): { source: string; regex: Pattern } {
+    if (text === '') {
+      const [only, ...others] = this.patterns;
+      if (!only || others.length > 0 || ignoreCase)
+        throw new ScriptError('unsupported use of an empty pattern');
+      return only;
+    }
+    const source = sedRegexToPattern(
+      text.replace(/\\\\|(?:\\x[89a-f][\da-f])+/gi, decodeHighBytes),
+      extended,
+    );
+    const compiled = { source, regex: compilePattern(source, { ignoreCase, longest: true }) };
+    this.patterns.push(compiled);
+    return compiled;
+  }
 
   get atEnd(): boolean {
     return this.index >= this.text.length;
@@ -178,7 +193,7 @@ class ScriptReader {
         continue;
       }
       const escaped = this.takeCharacter();
-      text += escaped === delimiter && delimiter !== '/' ? delimiter : `\\${escaped}`;
+      text += escaped === delimiter && !'/&'.includes(delimiter) ? delimiter : `\\${escaped}`;
     }
     return { text, closed: false };
   }

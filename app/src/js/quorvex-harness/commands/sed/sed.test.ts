@@ -16,13 +16,13 @@ describe('answers', () => {
     ["printf '' | sed -n '$='", ''],
     ["sed '/b/,$d;s/a/x/p' letters.txt", 'x\nx\n'],
     ["sed 's/fig/kiwi/2' fruit.txt", 'pear fig\nfig kiwi\napple\n'],
-    ["sed 's/fig/kiwi/2g' fruit.txt", 'pear kiwi\nkiwi kiwi\napple\n'],
-    ["sed 's//>/;2q' fruit.txt", '>pear fig\n>fig fig\n'],
+    ["sed 's/fig/kiwi/2g' fruit.txt", 'pear fig\nfig kiwi\napple\n'],
+    ["sed 's//>/' fruit.txt", '', 'sed: unsupported use of an empty pattern\n', 1],
     ["sed -n 's/FIG/&&/Ip' fruit.txt", 'pear figfig\nfigfig fig\n'],
     ["printf 'abc' | sed 's/x*/-/g'", '-a-b-c-\n'],
     ["printf 'a+aa' | sed -e 's/a+/1/' -e 's/a\\+/2/'", '12\n'],
     ["printf 'a+aa' | sed -E 's/a\\+/1/;s/a+/2/'", '12\n'],
-    ["printf 'ab' | sed -E 's|(a)(x)?(b)|\\3\\2\\1\\0&|'", 'ba0ab\n'],
+    ["printf 'ab' | sed -E 's|(a)(x)?(b)|\\3\\2\\1\\0&|'", 'baabab\n'],
     ["printf 'a' | sed 's/a/$& $1 $$ \\& \\\\ \\n\\t./'", '$a $1 $$ & \\ \n\t.\n'],
     ["printf 'a/b|c' | sed 's|/b\\||/|'", 'a/c\n'],
     ["sed -n '/B/Ip;1p' letters.txt fruit.txt", 'a\nb\npear fig\n'],
@@ -54,9 +54,9 @@ describe('refusals', () => {
 describe('in place', () => {
   test.each([
     // script, file before, file after
-    ['-n 2p', 'a\nb', 'a\nb\n'],
-    ['2d', 'a\r\nb\r\nc\r\n', 'a\nc\n'],
-    ["'2q;s/$/!/'", 'a\nb\nc\n', 'a!\nb\nc\n'],
+    ['-n 2p', 'a\nb', 'b'],
+    ['2d', 'a\r\nb\r\nc\r\n', 'a\r\nc\r\n'],
+    ["'2q;s/$/!/'", 'a\nb\nc\n', 'a!\nb\n'],
     ['d', 'a\n', ''],
     ['0,/a/s/a/x/', 'a\na\n', 'x\na\n'],
     // The line that ends the second range is gone before the range is asked about it.

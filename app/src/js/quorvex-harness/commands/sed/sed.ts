@@ -1,16 +1,20 @@
-import type { CommandHandler } from '../../command.ts';
-import { inputOf, readAll } from '../../input.ts';
+import type { CommandHandler, Shell } from '../../command.ts';
+import { inputOf } from '../../input.ts';
 import { PatternError } from '../../patterns/regex.ts';
-import { result } from '../../results.ts';
-import { readForRewrite } from '../operands.ts';
+import { result, ShellError } from '../../results.ts';
+import { asLines } from '../../text.ts';
+import { readForRewrite, readOperands } from '../operands.ts';
 import { LineWriter, TextWork } from '../text-work.ts';
-import { type SedOutput, sedExecute } from './execute.ts';
+import { sedExecute } from './execute.ts';
 import { ScriptError, type SedCommand, sedParseScript } from './script.ts';
 
 interface SedOptions {
   quiet: boolean;
   extended: boolean;
   inPlace: boolean;
+  /** Added to the name of each edited file for a copy of its old text. */
+  backupSuffix: string;
+  separate: boolean;
   scripts: string[];
   files: string[];
 }
@@ -25,59 +29,88 @@ export const runSed: CommandHandler = async (shell, args, input) => {
     if (options.inPlace && options.files.length === 0) throw new ScriptError('-i requires a file operand');
   } catch (error) {
     if (!(error instanceof ScriptError || error instanceof PatternError)) throw error;
-    return result('', `sed: ${error.message || 'invalid script'}\n`, 1);
+    // A real sed may have run it, and `sed ... f > t; mv t f` must not go on without its output.
+    throw new ShellError(`sed: ${error.message || 'invalid script'}`);
   }
-
-  const work = new TextWork(shell, 'sed');
-  const run = (text: string, output: SedOutput) =>
-    sedExecute(commands, inputOf(text), options.quiet, output, work);
 
   if (options.inPlace) {
-    for (const file of options.files) {
-      await shell.yieldToUI();
-      // Nothing of the standard input could be written back or would be printed.
-      if (file === '-') continue;
-      const kept = new LineWriter();
-      await run(await readForRewrite(shell, 'sed', file), {
-        print: () => {},
-        keep: (line) => {
-          kept.write(line);
-          work.checkSize(kept.length);
-        },
-      });
-      await shell.writeFile(file, kept.toString());
-    }
+    await editInPlace(shell, commands, options);
     return result();
   }
-
-  const printed = new LineWriter(shell.maxOutputBytes);
-  for (const file of options.files.length > 0 ? options.files : ['-']) {
+  // A reader gets each file numbered by itself, with plain line ends.
+  const isExact = shell.outputIsUsed;
+  const isSeparate = options.files.length > 1 && (options.separate || !isExact);
+  let output = '';
+  for (const files of isSeparate ? options.files.map((file) => [file]) : [options.files]) {
     await shell.yieldToUI();
-    const text = file === '-' ? readAll(input) : await shell.readFile(file);
-    await run(text, { print: (line) => printed.write(line), keep: () => {} });
+    const text = await readOperands(shell, files, input);
+    const edited = await edit(
+      shell,
+      commands,
+      options.quiet,
+      isExact ? text : asLines(text),
+      shell.maxOutputBytes,
+    );
+    output += edited.text;
   }
-  return result(printed.toString());
+  return result(output);
 };
+
+/** What the commands print takes the place of each file. */
+async function editInPlace(shell: Shell, commands: SedCommand[], { files, quiet, backupSuffix }: SedOptions) {
+  for (const file of files) {
+    await shell.yieldToUI();
+    // Nothing of the standard input could be written back or would be printed.
+    if (file === '-') continue;
+    const old = await readForRewrite(shell, 'sed', file);
+    const { text, quit } = await edit(shell, commands, quiet, old);
+    if (backupSuffix !== '') await shell.writeFile(file + backupSuffix, old);
+    await shell.writeFile(file, text);
+    if (quit) return;
+  }
+}
+
+async function edit(shell: Shell, commands: SedCommand[], quiet: boolean, text: string, maxLength?: number) {
+  const work = new TextWork(shell, 'sed');
+  const printed = new LineWriter(maxLength);
+  let endsOpen = false;
+  const print = (line: string, isOpen: boolean) => {
+    printed.write(line);
+    if (maxLength === undefined) work.checkSize(printed.length);
+    endsOpen = isOpen && printed.length <= (maxLength ?? printed.length);
+  };
+  const quit = await sedExecute(commands, inputOf(text), quiet, print, work);
+  return { text: printed.toString().slice(0, endsOpen ? -1 : undefined), quit };
+}
 
 const LONG_OPTIONS: ReadonlyMap<string, string> = new Map([
   ['--quiet', 'n'],
   ['--silent', 'n'],
   ['--regexp-extended', 'E'],
   ['--in-place', 'i'],
-  ['--separate', ''],
+  ['--separate', 's'],
   ['--posix', ''],
-  ['-s', ''],
 ]);
 
 function parseOptions(args: readonly string[]): SedOptions {
-  const options: SedOptions = { quiet: false, extended: false, inPlace: false, scripts: [], files: [] };
+  const options: SedOptions = {
+    quiet: false,
+    extended: false,
+    inPlace: false,
+    backupSuffix: '',
+    separate: false,
+    scripts: [],
+    files: [],
+  };
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';
     if (argument === '--') {
       options.files = options.files.concat(args.slice(index + 1));
+      if (options.scripts.length === 0) options.scripts = options.files.splice(0, 1);
       break;
     }
-    if (argument === '-e' || argument === '--expression') {
+    if (/^-[nErs]*e$/.test(argument) || argument === '--expression') {
+      if (argument !== '--expression') applyFlags(options, argument.slice(0, -1));
       const script = args[++index];
       if (script !== undefined) options.scripts.push(script);
     } else if (argument.startsWith('--expression=')) {
@@ -90,9 +123,13 @@ function parseOptions(args: readonly string[]): SedOptions {
 }
 
 function applyFlags(options: SedOptions, argument: string): void {
-  // The suffix of `-i.bak` is accepted, but no backup is made.
-  const letters = LONG_OPTIONS.get(argument) ?? /^-([nEri]+|i(?=\.[A-Za-z0-9]+$))/.exec(argument)?.[1];
+  // All that follows an `i` is its suffix. One with a star or a slash would name the copy in another way.
+  const [, group, suffix = ''] =
+    /^-([nErs]*(?:i|$))([^*/]*)$/.exec(argument.replace(/^--in-place=/, '-i')) ?? [];
+  const letters = LONG_OPTIONS.get(argument) ?? group;
   if (letters === undefined) throw new ScriptError(`unsupported option: ${argument}`);
+  if (letters.includes('i')) options.backupSuffix = suffix;
+  if (letters.includes('s')) options.separate = true;
   if (letters.includes('n')) options.quiet = true;
   if (/[Er]/.test(letters)) options.extended = true;
   if (letters.includes('i')) options.inPlace = true;

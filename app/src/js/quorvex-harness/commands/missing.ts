@@ -1,0 +1,15 @@
+import type { CommandResult, Shell } from '../command.ts';
+import { result, ShellError } from '../results.ts';
+
+/** Every Bash has these, and what follows them counts on their effect: `pushd out; rm -rf *`. */
+const SHELL_CHANGERS = new Set(
+  'pushd popd source shopt exec builtin alias mapfile readarray getopts'.split(' '),
+);
+
+/** A name outside the table fails as on a machine without that tool, but its silence must not become a file. */
+export function answerMissingCommand(shell: Shell, name: string): CommandResult {
+  const message = `${name}: command not supported`;
+  if (SHELL_CHANGERS.has(name)) throw new ShellError(message, 127);
+  if (shell.outputIsUsed) shell.distrust(name);
+  return result('', `${message}\n`, 127);
+}

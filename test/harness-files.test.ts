@@ -1,0 +1,162 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
+import { describe, expect, test } from 'vitest';
+import { outcomeOf, runInBash, runInHarness } from './beside-bash.ts';
+
+/** What decides which files are touched, or what is written, happens as in Bash or not at all. */
+const FILES = {
+  f: 'one two\n  three  four \n\nfive/6\\7\n',
+  open: 'b 2\na 10\nb 2',
+  dos: 'a x\r\nb y\r\n',
+  csv: 'id,name,size\n3,part,10\nplain\n1,,2\n',
+  'sp ace.bak': 'x\n',
+  'build/.keep': 'x\n',
+  'build/out.txt': 'x\n',
+  'src/keep.lua': 'local x = Get("a")\nGetService(x)\n',
+  'src/main.lua': 'print(x)\nprintx\n',
+  'src/old.bak': 'x\n',
+  'src/deep/n.lua': 'x\n',
+};
+
+/** One command line in each line; `§` stands for a dollar sign before a brace, `¶` for a line feed. */
+function linesOf(table: string): string[] {
+  return table
+    .trim()
+    .split('\n')
+    .map((line) => line.replaceAll('§', '$').replaceAll('¶', '\n'));
+}
+
+const CARRIED_OUT = linesOf(String.raw`
+set -e; cd out; rm -rf *
+set -euo pipefail; grep zzz f | sort; rm f
+set -e; if false; then :; fi; false || true; ! true; false && true; while false; do :; done; rm f; (false); rm csv
+set -e; g() { false; rm f; }; g || true; set +e; false; rm csv; set -o errexit; g; rm dos
+set -e; x=$(false; echo a); echo "$x" > o; y=$(false); rm f
+set -u; rm -rf "src/$UNSET"
+set -f; rm -f src/*; set +f; rm build/o*
+clean() { cd "$1" && rm -rf o*; }; clean build
+g() { echo "$#" > o; shift; rm "$@"; }; g csv f "sp ace.bak"; h() { for x; do rm "$x"; done; for y in; do rm csv; done; }; h dos
+x=f; g() { local x=csv; rm $x; }; g; rm $x; set -- dos open; rm "$2"; echo "$*" > o
+cd out || exit; rm -rf *
+(cd out || exit 1; rm -rf *); echo $? > o; eval 'exit 3'; rm f
+if exit 1; then :; fi; rm f
+echo | cd src; rm -f *.bak; cd src; cd -; rm f; cd -- build; rm out.txt
+x=$(grep zzz f) || exit 1; echo "$x" > f
+x=$(< f); echo "$x" > o; cat csv | { y=$(cat); echo "$y" > p; }
+rm src/[!k]*.lua
+rm -rf src/*/
+rm -rf f/ ; rm -f */n.lua */*/n.lua; echo */main.lua ./c* > o
+d=src; rm "$d"/*.lua; rm -f "*".bak; rm [[:lower:]]sv
+f=src/old.lua; rm "§{f/.lua/.bak}"
+f=src/a.b.lua; echo "§{f%.*}" §{f%%.*} "§{f#*/}" §{f##*.} §{f//./_} "§{f//\//-}" §{f/#src/x} §{f/%lua} §{f:4} §{f:4:3} §{f: -3} §{f:1:-1} §{f^} §{f^^} "§{f%".lua"}" "§{f%'.*'}" > o
+for f in src/*.lua; do mv "$f" "§{f%.lua}.luau"; done
+x=1; : §{x:-$(rm f)}
+mkdir -pv a/{b,c{1..3}}; cp f{,.bak}; echo {a..e..2} {08..10} {} {x} "{a,b}" > o; rm src/{keep,main}.lua
+echo $((1 ? 2 : 3)) $((0 ? 1 : 0 ? 2 : 3)) $((010)) $((10#08)) $((1 << 40)) $((2**62*4)) > o
+[ "$n" -eq 0 ] && rm f; [ ! -f f -o -f csv ] && rm csv; [[ dos == "d*" ]] && rm dos; case open in "o*") rm open;; esac
+[[ a1 =~ ^[[:alpha:]][0-9]$ ]] && rm f; [[ ab =~ "a." ]] && rm csv; [[ a.b =~ a\.b$ ]] && rm dos
+{ echo header; cat; } < f > o; { read -r first; sort; } < csv > p; { head -n 1; cat open; tail -n 1; } < csv > q
+while read line; do echo "[$line]"; done < f > o; while IFS= read -r line; do echo "$line"; done < dos > p
+while IFS=, read -r a b; do echo "$b|$a"; done < csv > o; while read -r; do echo "$REPLY"; done < f > p
+find . -name '*.bak' -print0 | while IFS= read -r -d '' x; do rm "$x"; done
+printf -- '--!strict\n' > f; printf '%s\n' l1 l2 > o; printf 'a\\b\x41\101\303\251%%\n' > p
+printf '%5s|%-5s|%03d|%x|%.2f|%.0f|%c|%b|%.2s|%+d\n' a b 7 255 3.14159 2.5 xyz 'a\tb' hello 4 > o; printf -v v %02d 3; touch $v
+echo -e 'a\x41\0101\e\\n\cb' > o; echo $'\q\xc3\xa9\'' > p
+cat > o <<\EOF¶local c = $coins \\ \$¶EOF
+cat > o <<EOF¶a\¶b "§{x:-y}" \n¶EOF
+echo "$(echo "a C:/x b")" 'it'\''s C:/y z' > o
+ls nope 2>&1 > o | wc -l > p; echo a > q > r; echo b >| s; echo c 2> t >&2; echo d 2> u > /dev/stderr; cat /dev/null > f
+head -n -1 f > o; head -c -3 f > p; tail -c +3 f > q; head -n 1 dos > r; tail -1 open > s; head --lines=1 f csv > t; head -c0 f > u
+cut -c3- f > o; cut -d, -f2- csv > p; cut -sd, -f3,1 csv > q; cut -d, --complement -f2 csv > r; cut -c-2 dos > s
+tr -cd 'a-z\n' < f > o; tr -cs '[:alnum:]' '\n' < f > p; tr -d '\015' < dos > q; tr '\\' / < f > r; tr -d '[:punct:]' < csv > s; tr 'a\-c' 123 < csv > t
+sort -o open open; sort -nu csv > o; sort dos open > p; uniq -cd open > q; nl f > r; wc -l < dos > s
+sed -i 's/$/\r/' f; sed -i 's/\w\+/\U&/;s/name/\x27\0\x27/' csv; sed -i -E 's/(\w) (\w)/\u\1\L\2X\EY/' open
+sed -i '/three/s//3/' f; sed -i 's/,/;/2g' csv; sed -i 's/\<b\>/B/' open; sed -i -E 's/Get|GetService/F/' src/keep.lua
+sed -i -n 2p f; sed -i 2q csv; sed -i p open; sed -i 's/a/b/' dos; sed -ni 's/x/x/p' src/main.lua
+sed -i 's/\r$//' dos; sed -i.bak 1d f; sed -i~ 1d csv; sed -ibak 1d open; sed --in-place=.old -e 1d src/main.lua
+sed -ne '$p' f csv > o; sed 's/.$//' dos > p; sed -s 1d f csv > q; sed 's/b/c/' open > r
+mv -n f csv; cp -n f dos; cp -n f new; touch -c nothing
+cp f csv src; mv dos build/; mv -t src/deep open; cp f nowhere/; mv -- csv -x
+ls src/*.bak | xargs rm; ls build | xargs -I{} rm build/{}; ls -d src/*/ > o; ls -r f csv src > p
+echo f a csv b | xargs -n 2 mv; echo '"sp ace.bak"' | xargs rm; printf 'dos\nopen\n' | xargs -d '\n' rm
+find src -depth -name '[dn]*' > o; find nope > p; find src -name '[!k]*.lua' | xargs rm
+grep -rl x --exclude=old.bak src | xargs rm
+grep -rlZ x --include='*.bak' --exclude-dir=src . | xargs -0 rm
+grep -l x src/* | xargs rm
+grep -v 'print(x)' src/main.lua > o; grep -vx plain csv > p; grep -o '[0-9]' csv > q; grep -ve one -e five f > r; grep a dos > s; grep -v '^[[:space:]]*$' f > t; grep -w -- ,10 csv > u
+tr -d '\r' < dos > unix; diff dos unix > /dev/null && rm dos
+basename -s .lua src/keep.lua src/main.lua > o; dirname src/a b > p; echo a | tee -ai f
+`);
+
+describe.skipIf(!runInBash({}, 'sed --version').stdout?.includes('GNU'))('as in Bash', () => {
+  test.each(CARRIED_OUT)('%s', async (line) => {
+    const [ours, theirs] = [await runInHarness(FILES, line), runInBash(FILES, line)];
+    expect(ours.files).toEqual(theirs.files);
+    expect(ours.exitCode === 0).toBe(theirs.exitCode === 0);
+  });
+});
+
+// These tools are missing on many machines, so what they leave is written down.
+test.each([
+  ['rg -v a dos > o', { o: 'b y\r\n' }],
+  ['rg -l x build > o', { o: 'build/out.txt\n' }],
+  ["rg -l x src -g '*.{lua,luau}' -g '!src/deep' > o", { o: 'src/keep.lua\nsrc/main.lua\n' }],
+  ['rg -L printx src > o', { o: 'src/main.lua:printx\n' }],
+  ["awk -F ' ' '{print $2}' f dos > o", { o: 'two\nfour\n\n\nx\r\ny\r\n' }],
+])('%s', async (line, written) => {
+  expect(await runInHarness(FILES, line)).toEqual(outcomeOf(FILES, { written }));
+});
+
+test.each(
+  linesOf(String.raw`
+x=$(sed '1i --!strict' f) || exit 1; echo "$x" > f
+sed '1i --!strict' f > t; mv t f
+sed -Ez -i 's/\n//' f
+sed -i 's/one/1/w log' f
+sed -i '/one/d;/five/s//5/' f
+awk '{print $NF}' f | tee f
+awk -vOFS=, '{print $1, $2}' f > t
+tac f > t; mv t f
+echo "$(tac f)" > f
+pushd src; rm -rf *
+. ./settings.sh; rm -rf "src/$OUT"
+mkdir -p ~/backup
+cd src && cd "$_" && rm -rf *
+files=(f csv); rm "§{files[0]}"
+x=f; rm "§{!x}"
+declare -i n=1+1; touch $n
+set -C; echo a > f
+echo a 3> f
+cat <(echo a) > f
+echo $((1 / 0)) > f
+[ -L f ] && rm f
+[ f -nt csv ] || cp csv f
+read -a words < f; echo "$words" > f
+printf '%q' 'a b' > f
+printf '\xff' > f
+rm -i f
+cp -u f csv
+mv -b f csv
+touch -r f csv
+find . -iname '*.BAK' > f
+ls -t | tail -n +2 | xargs rm
+sort -k2 -n open > open
+sort -f -o f f
+uniq -i open > f
+uniq open f
+tr a '[b*]' < csv > f
+echo f | xargs -p rm
+grep -vf csv f > f
+rg -l -t lua x | xargs rm
+rg x -r y src/main.lua > f
+`),
+)('refused before anything is written: %s', async (line) => {
+  const { files, exitCode, complains } = await runInHarness(FILES, `${line}; touch later`);
+  expect(files).toEqual(outcomeOf(FILES, {}).files);
+  expect(exitCode).toBeGreaterThan(0);
+  expect(complains).toBe(true);
+});
+
+test('an option that was left out of something only shown stops no later write', async () => {
+  const { files } = await runInHarness(FILES, 'ls -lt | head -n 3; git log | head; sort -k2 f; touch later');
+  expect(files).toHaveProperty('later');
+});
