@@ -3,6 +3,8 @@ import { loadModule } from '../load-module.mjs';
 
 /** @type {typeof import('../../app/src/js/quorvex-harness/bench.ts')} */
 const { benchHarness, benchProject } = await loadModule('app/src/js/quorvex-harness/bench.ts');
+/** @type {typeof import('../../peers/shared/studio-game.ts')} */
+const { studioGameFolder } = await loadModule('peers/shared/studio-game.ts');
 
 const ROUNDS = 5;
 const SEARCH = 'rg -n "function update" src';
@@ -21,14 +23,11 @@ const NOTE_RESPONSES = `{
 
 /** What a user waits for: through window, socket and local helper. */
 async function benchThroughSocket() {
-  const { grepMs, writeFiles } = await benchProject();
-  const lines = [
-    writeFiles,
-    ...Array.from({ length: ROUNDS }, () => [SEARCH, ONE_AT_A_TIME, RUNAWAY]).flat(),
-  ];
+  const lines = Array.from({ length: ROUNDS }, () => [SEARCH, ONE_AT_A_TIME, RUNAWAY]).flat();
   const steps = lines.map((line) => ({ run: line }));
   const run = await startRun({ switches: { turns: [{ prompt: 'search', steps }] } });
   try {
+    const grepMs = await benchProject(studioGameFolder(run.userData));
     await run.page.evaluate(NOTE_RESPONSES);
     await run.ask('search');
     await run.page.waitForFunction(`responses.length === ${lines.length}`, {
@@ -44,7 +43,6 @@ async function benchThroughSocket() {
       if (failed) throw new Error(`Exit code ${failed[1]}: ${failed[2]}`);
       return own.map(([ms]) => ms).sort((a, b) => a - b)[own.length >> 1] ?? Number.NaN;
     };
-    medianOf(writeFiles);
     const search = { name: 'rg, 2,000 files, through the socket', ours: medianOf(SEARCH) };
     return [
       { ...search, other: 'one by one', theirs: medianOf(ONE_AT_A_TIME) },

@@ -52,11 +52,18 @@ const BENCHES: readonly Bench[] = [
   { name: 'one command on one small file', line: 'grep -n Players a.lua', files: { 'a.lua': SCRIPT } },
 ];
 
-/** The project that `rg` is timed on through the socket, and GNU grep's time over the same files. */
-export async function benchProject() {
-  const grepMs = await median(() => timeInBash(scripts(2_000), ['-c', 'grep -rn "function update" . | cat']));
-  const writeFiles = `s='${SCRIPT}'; mkdir -p src/part{0..39}; for i in {0..1999}; do printf %s "$s" > src/part$((i % 40))/script$i.lua; done`;
-  return { grepMs, writeFiles };
+/** Fills the folder that `rg` is timed on through the socket, and gives GNU grep's time over the same files. */
+export function benchProject(folder: string): Promise<number> {
+  const files = scripts(2_000);
+  writeFiles(folder, files);
+  return median(() => timeInBash(files, ['-c', 'grep -rn "function update" . | cat']));
+}
+
+function writeFiles(folder: string, files: Readonly<Record<string, string>>): void {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), content);
+  }
 }
 
 export async function benchHarness(): Promise<BenchRow[]> {
@@ -115,10 +122,7 @@ async function timeInHarness(
 function timeInBash(files: Readonly<Record<string, string>>, args: readonly string[]): number {
   const folder = mkdtempSync(join(tmpdir(), 'harness-bench-'));
   try {
-    for (const [name, content] of Object.entries(files)) {
-      mkdirSync(dirname(join(folder, name)), { recursive: true });
-      writeFileSync(join(folder, name), content);
-    }
+    writeFiles(folder, files);
     const started = performance.now();
     const { status } = spawnSync('bash', ['--norc', ...args], { cwd: folder, stdio: 'ignore' });
     return status === 0 ? performance.now() - started : Number.POSITIVE_INFINITY;
