@@ -446,6 +446,8 @@ export interface EditBackup {
   /** Paths of the scripts that were to get their earlier text, and of those among them that may not have it. */
   revertedScripts: string[];
   unrestoredScripts: string[];
+  /** What those held that had changed again since the chat's last edit of them, by hand or in another chat. */
+  laterTexts: Record<string, string>;
   previousModel: string;
   previousContextUsage: Chat['contextUsage'];
   previousActivities: ChatActivity[];

@@ -111,6 +111,7 @@ function readEditBackup(stored: unknown, selection: CurrentSelection): EditBacku
     deletedDiffs: listOf(stored.deletedDiffs),
     revertedScripts: paths(stored.revertedScripts),
     unrestoredScripts: paths(stored.unrestoredScripts),
+    laterTexts: mapOf(stored.laterTexts),
     previousModel: text(stored.previousModel, ''),
     previousContextUsage: isRecord(stored.previousContextUsage) ? stored.previousContextUsage : null,
     previousActivities: listOf(stored.previousActivities),

@@ -201,6 +201,11 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     if (!(await this.saves.saveNow())) throw new Error('Some changes could not be saved');
   }
 
+  async flushLocalSave(): Promise<void> {
+    await this.saves.idle();
+    await this.saves.saveNow();
+  }
+
   retryFailedSave(): void {
     // A save that still runs may be about to fail for the same reason.
     if (this.saves.failureCount > 0 || this.saves.isSaving) void this.saves.saveNow();

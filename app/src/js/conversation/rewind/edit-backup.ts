@@ -1,6 +1,6 @@
 /** What a rewind takes out of a chat's record, and the two ways in which that ends: put back, or given up. */
 import type { Chat, DiffRollbackEntry, EditBackup, UserItem } from '../../core/records.ts';
-import { isSteerItem } from '../../timeline/turns/message-meta.ts';
+import { looksLikeSteer } from '../../timeline/turns/turns.ts';
 
 export interface EditedMessage {
   item: UserItem;
@@ -23,8 +23,8 @@ export function scriptKey({ isFileSync, localPath, scriptPath }: DiffRollbackEnt
 function follows(entry: DiffRollbackEntry, { item, messageIndex }: EditedMessage): boolean {
   const isLater = (entry.timestamp ?? 0) > item.timestamp;
   if (typeof entry.chatMessageIndex !== 'number') return isLater;
-  // What a steer brought about carries the number of the turn that it joined.
-  return entry.chatMessageIndex >= messageIndex || (isSteerItem(item) && isLater);
+  // What follows a steer carries the number of the turn that it was typed into, also when that turned it away.
+  return entry.chatMessageIndex >= messageIndex || (looksLikeSteer(item) && isLater);
 }
 
 /** The script edits from a message on, oldest first, with those that an open edit has set aside. */
@@ -57,6 +57,7 @@ export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): 
     previousActivities: [...(chat.activities ?? [])],
     revertedScripts: [],
     unrestoredScripts: [],
+    laterTexts: {},
     ...chat.editBackup,
     messageIndex: message.messageIndex,
     deletedTimeline: timeline.slice(message.timelineIndex + 1),

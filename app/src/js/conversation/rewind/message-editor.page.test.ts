@@ -24,6 +24,7 @@ let game: Record<string, string>;
 let alerts: string[];
 let locked: string[];
 let keys: unknown[];
+let onDisk: Record<string, unknown>;
 /** What each write waits for. */
 let gate: Promise<void> | undefined;
 
@@ -36,6 +37,9 @@ function start(chats: Chat[]): void {
   hub.diffPreview = new DiffPreview(hub);
   hub.statusManager.getTurnActionCost = () => 0;
   hub.modals.showAppAlertModal = (_title, text) => void alerts.push(text);
+  hub.projectManager.syncManager.flushLocalSave = async () => {
+    onDisk = stored(a);
+  };
   hub.diffPreview.restoreScriptViaEdge = async (path, content, apiKey) => {
     keys.push(apiKey);
     await gate;
@@ -59,6 +63,7 @@ beforeEach(async () => {
 afterEach(() => {
   document.body.replaceChildren();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
@@ -316,4 +321,64 @@ test('the second half of a double click or press neither saves an edit nor opens
   enter();
   clickAgain('.message-edit-btn');
   expect(hub.frames.at(-1)).toMatchObject({ prompt: 'one', rewind: true });
+});
+
+test('a crash in the middle of a revert finds the edit, which tells that it is unfinished', async () => {
+  turn(a, 'one', { 'game.A': 'a1', 'game.B': 'b1' });
+  await hub.messageEditor.requestEdit(0);
+  hub.diffPreview.restoreScriptViaEdge = (path, content) => {
+    game[path] = content;
+    return new Promise(() => {});
+  };
+  void hub.messageEditor.confirmRewind(true);
+  await vi.waitFor(() => expect(game['game.B']).toBe('b0'));
+  start([normalizeChatForRuntime('a', onDisk, a).chat]);
+  expect(find('.message-edit-actions').textContent).toContain('2 scripts may not have been reverted.');
+  await cancel();
+  expect(game).toEqual({ 'game.A': 'a1', 'game.B': 'b1' });
+});
+
+test('Cancel brings back what another chat has made of a script since', async () => {
+  turn(a, 'one', { 'game.A': 'a1', 'game.B': 'b1' });
+  hub.store.setActiveChat('b');
+  turn(b, 'other', { 'game.A': 'a2' });
+  receive(b, 'script_diff', { path: 'game.B', originalContent: 'of another place', editedContent: 'x' });
+  hub.store.setActiveChat('a');
+  await rewind(0, true);
+  await cancel();
+  expect(game).toEqual({ 'game.A': 'a2', 'game.B': 'b1' });
+});
+
+test('Cancel loses nothing that was written into a synced file by hand, before the revert or after it', async () => {
+  const files: Record<string, string> = { '/before': 'by hand', '/after': 'new' };
+  vi.stubGlobal('shellBridge', {
+    onCodexInstallProgress() {},
+    readFile: async (path: string) => ({ success: true, content: files[path] }),
+    writeFile: async (path: string, text: string) => {
+      files[path] = text;
+      return { success: true };
+    },
+  });
+  type('one');
+  for (const path of Object.keys(files)) {
+    const texts = { originalContent: 'old', editedContent: 'new' };
+    receive(a, 'script_diff', { path, localPath: path, isFileSync: true, ...texts });
+  }
+  receive(a, 'done');
+  await rewind(0, true);
+  expect(files).toEqual({ '/before': 'old', '/after': 'old' });
+  files['/after'] = 'by hand';
+  start([normalizeChatForRuntime('a', stored(a), a).chat]);
+  await cancel();
+  expect(files).toEqual({ '/before': 'by hand', '/after': 'by hand' });
+  expect(alerts).toEqual([expect.stringMatching(/:\n\n\/after$/)]);
+});
+
+test('a steer that was turned away takes back the edits that are cut with it', async () => {
+  type('one');
+  hub.addToTimeline({ type: 'user', content: 'steer', bubbleVariant: 'steer', startedTurn: true }, a);
+  write(a, 'game.A', 'a1', 0);
+  receive(a, 'done');
+  await rewind(1, true);
+  expect([game['game.A'], alerts]).toEqual(['a0', []]);
 });

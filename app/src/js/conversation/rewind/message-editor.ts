@@ -219,6 +219,8 @@ export class MessageEditor implements MessageEditorApi {
     hub.clearChatContextUsage(chat, { persist: false });
     this.store(chat, 'message_edit_save');
     this.redraw(chat);
+    // Without its first message the chat is empty only until the next line.
+    hub.messageRenderer.updateChatWelcome(false);
     hub.messageSender.sendContentToChat(text, chat, false, images, { userBubbleVariant: bubbleVariant });
   }
 
@@ -254,7 +256,6 @@ export class MessageEditor implements MessageEditorApi {
   private async writeScripts(chat: Chat, write: () => Promise<string[]>): Promise<string[]> {
     this.writingChatIds.add(chat.id);
     this.edits.get(chat.id)?.box.setBusy(true);
-    this.store(chat, null);
     try {
       return await write();
     } finally {

@@ -6,7 +6,10 @@ export function describeEdit(message: UserItem, backup: EditBackup | undefined):
   const cut = backup?.deletedTimeline.length ? 'Cancel brings back what followed this message.' : '';
   const count = message.images?.length ?? 0;
   const images = count === 1 ? 'Its image is sent again.' : `Its ${count} images are sent again.`;
-  return `${cut} ${count > 0 ? images : ''}`.trim();
+  // Also when the window closed in the middle of the revert, and no alert has told.
+  const left = backup?.unrestoredScripts.length ?? 0;
+  const scripts = `${left === 1 ? 'One script' : `${left} scripts`} may not have been reverted.`;
+  return [left > 0 && scripts, cut, count > 0 && images].filter(Boolean).join(' ');
 }
 
 export function reportNoRewind({ modals }: Hub, isCodex: boolean): void {

@@ -5,15 +5,34 @@
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, DiffRollbackEntry, EditBackup } from '../../core/records.ts';
 import { findForgottenScripts, scriptKey } from './edit-backup.ts';
+import { findTextOfOtherChats, readChangedFile } from './later-texts.ts';
+
+const projectOf = (hub: Hub, chat: Chat) => hub.projects.find(({ chats }) => chats.includes(chat));
 
 /** The key decides whose game is written to, and another project may be the active one. */
 function apiKeyOf(hub: Hub, chat: Chat): string {
-  return hub.projects.find(({ chats }) => chats.includes(chat))?.apiKey || hub.apiKey;
+  return projectOf(hub, chat)?.apiKey || hub.apiKey;
 }
 
 /** For each script the entry that comes last. */
 const lastByScript = (entries: readonly DiffRollbackEntry[]) =>
   new Map(entries.map((entry) => [scriptKey(entry), entry]));
+
+async function keepLaterTexts(hub: Hub, chat: Chat, backup: EditBackup): Promise<void> {
+  const others = projectOf(hub, chat)?.chats.filter((other) => other !== chat) ?? [];
+  for (const [key, last] of lastByScript(backup.deletedDiffs)) {
+    const text = last.isFileSync
+      ? await readChangedFile(key, backup.deletedDiffs)
+      : findTextOfOtherChats(last, others);
+    if (text !== null) backup.laterTexts[key] = text;
+  }
+}
+
+/** A crash in the middle of the writes must find the backup in the chat's file. */
+function saveBackup(hub: Hub, { id }: Chat): Promise<void> {
+  hub.projectManager.markChatForFullUpdate(id);
+  return hub.projectManager.syncManager.flushLocalSave();
+}
 
 export async function restoreWorkspaceDiffsToOriginal(
   hub: Hub,
@@ -26,6 +45,8 @@ export async function restoreWorkspaceDiffsToOriginal(
   // Noted beforehand: a write may land although its answer is lost, or the window closes.
   backup.revertedScripts = [...firstEdits.keys()];
   backup.unrestoredScripts = [...firstEdits.keys()];
+  await keepLaterTexts(hub, chat, backup);
+  await saveBackup(hub, chat);
   const failed: string[] = [];
   for (const [key, { isFileSync, localPath, scriptPath, originalContent }] of firstEdits) {
     const isRestored = isFileSync
@@ -49,11 +70,19 @@ export async function reapplyEditedDiffs(
   const lastEdits = [...lastByScript(entries)].filter(([key]) => backup.revertedScripts.includes(key));
   // Should the window close now, none of them can be relied on to hold its earlier text.
   backup.unrestoredScripts = backup.revertedScripts;
+  if (lastEdits.length > 0) await saveBackup(hub, chat);
   const failed: string[] = [];
-  for (const [, { isFileSync, localPath, scriptPath, editedContent }] of lastEdits) {
+  for (const [key, { isFileSync, localPath, scriptPath, editedContent }] of lastEdits) {
+    const text = backup.laterTexts[key] ?? editedContent;
+    const changed = isFileSync ? await readChangedFile(key, entries) : null;
+    if (changed !== null) {
+      // An edit may stay open for days, and of what was written into the file meanwhile there is no other copy.
+      if (changed !== text) failed.push(scriptPath);
+      continue;
+    }
     const isWritten = isFileSync
-      ? await diffPreview.restoreLocalFile(localPath ?? '', editedContent, { keepEmpty: true })
-      : await diffPreview.restoreScriptViaEdge(scriptPath, editedContent, apiKey);
+      ? await diffPreview.restoreLocalFile(localPath ?? '', text, { keepEmpty: true })
+      : await diffPreview.restoreScriptViaEdge(scriptPath, text, apiKey);
     if (!isWritten) failed.push(scriptPath);
   }
   return failed;

@@ -44,6 +44,8 @@ export interface ProjectSyncManagerApi {
   readonly saveToStorageInProgress: boolean;
   /** Saves at once in place of the pending retry; rejects when that save fails. */
   retryLocalSave(): Promise<void>;
+  /** For a change that must be in its file before the next step. A failure is tried again like any other. */
+  flushLocalSave(): Promise<void>;
   /** For a helper that is back: a failed save needn't wait for its retry. */
   retryFailedSave(): void;
   /** For a page that may be about to go: a save that is due needn't wait for its time. */
