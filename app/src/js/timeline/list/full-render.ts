@@ -78,6 +78,7 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   const timeline = ensureTimelineForChat(chat);
   hub.messageRenderer.updateChatWelcome(!timeline.some(isContent));
   logPlaytests(timeline);
+  if (options.scrollToBottom !== false) window.leaveOldestBehind(timeline);
   const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
   const drawing = new Drawing(hub, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createChunkLoaderElement());

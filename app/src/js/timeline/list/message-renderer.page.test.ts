@@ -459,6 +459,20 @@ test('a long chat opens at its end and brings in older messages without moving w
   expect(same?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, 0);
 });
 
+test('a chat that has grown unseen is drawn from its newest items, and a return to its end leaves the oldest behind', async () => {
+  hub.renderMessages();
+  for (let index = 0; index < 500; index += 1) hub.addToTimeline({ type: 'user', content: `${index}` }, chat);
+  hub.renderMessages();
+  await frames();
+  expect(list.querySelectorAll('.user')).toHaveLength(20);
+  for (let chunk = 0; chunk < 3; chunk += 1)
+    list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+  expect(list.querySelectorAll('.user')).toHaveLength(260);
+  hub.renderMessages();
+  await frames();
+  expect(list.querySelectorAll('.user')).toHaveLength(200);
+});
+
 test('a picture that takes its height late leaves the chat at its end', async () => {
   fill(30);
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"/>';

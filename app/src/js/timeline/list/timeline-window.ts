@@ -29,6 +29,8 @@ export function getTimelineStartIndex(stored: number | undefined, length: number
 export class TimelineWindow {
   private readonly timelineStartByChat: ChatMap<number>;
   private lastRenderedChatId: string | null = null;
+  /** How long its timeline was when the list last followed it. */
+  private drawnLength = 0;
   private messagesScrollEl: HTMLElement | null = null;
   private sizeObserver: ResizeObserver | null = null;
   private fillViewportPending = false;
@@ -37,16 +39,27 @@ export class TimelineWindow {
     this.timelineStartByChat = new ChatMap(hub);
   }
 
-  /** For a full render. A chat that wasn't on screen before begins with its newest items. */
+  /** For a full render. A chat that wasn't on screen before begins with its newest items, and so does one that has grown unseen. */
   open(chatId: string, length: number, reset: boolean): number {
     const isOther = chatId !== this.lastRenderedChatId;
+    const hasGrown = length - this.drawnLength > TIMELINE_LIVE_MOUNTED_CAP;
     this.lastRenderedChatId = chatId;
+    this.drawnLength = length;
     const start = getTimelineStartIndex(
-      isOther || reset ? undefined : this.timelineStartByChat.get(chatId),
+      isOther || hasGrown || reset ? undefined : this.timelineStartByChat.get(chatId),
       length,
     );
     this.timelineStartByChat.set(chatId, start);
     return start;
+  }
+
+  /** Before a full render that goes to the end: what a reader has loaded far above needn't be drawn again. */
+  leaveOldestBehind(timeline: readonly TimelineItem[]): void {
+    const elements = [...(messageList()?.children ?? [])];
+    const isDrawn = this.hub.store.get('activeChatId') === this.lastRenderedChatId;
+    if (!isDrawn || elements.length <= TIMELINE_LIVE_MOUNTED_CAP + 1) return;
+    const newest = elements.slice(-TIMELINE_LIVE_MOUNTED_CAP);
+    this.moveStartTo(findFirstDrawnIndex(newest, timeline, this.start), timeline.length);
   }
 
   /** Listens to the scroll box that the page has now. */
@@ -107,6 +120,7 @@ export class TimelineWindow {
     const list = messageList();
     const timeline = this.hub.store.getActiveChat()?.timeline;
     if (!list || !timeline) return;
+    this.drawnLength = timeline.length;
     const loader = list.firstElementChild?.matches('.timeline-chunk-loader') ? list.firstElementChild : null;
     const surplus = list.childElementCount - (loader ? 1 : 0) - TIMELINE_LIVE_MOUNTED_CAP;
     if (surplus <= 0 || !isChatScrollPinnedToBottom()) return;
