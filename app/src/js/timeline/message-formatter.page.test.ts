@@ -72,6 +72,11 @@ test.each([
   'style',
   'textarea',
   'Frame',
+  'S',
+  'a',
+  'p',
+  'table',
+  'input',
   '!-- x',
 ])('a <%s> that is never closed is text, and the message goes on', (name) => {
   for (const start of ['Set the ', '']) {
@@ -106,6 +111,23 @@ test('a long reply is Markdown, and an endless one loses nothing', () => {
   const endless = draw(paragraph.repeat(10_000));
   expect(endless.querySelectorAll('*').length).toBeLessThan(10_000);
   expect(endless.textContent.match(/Step/g)).toHaveLength(10_000);
+});
+
+test('tags that are closed, or need no end, are elements beside those that are text', () => {
+  const drawn = draw('Array<S> is <s>not</s><br>void\n\n<ul><li>a<li>b</ul>');
+  expect(drawn.querySelector('p')?.innerHTML).toBe('Array&lt;S&gt; is <s>not</s><br>void');
+  expect(drawn.querySelectorAll('li')).toHaveLength(2);
+});
+
+test.each([
+  ['paragraphs', 'z\n\n'.repeat(20_000)],
+  ['list items', '- z\n'.repeat(14_000)],
+  ['lines', `${'z\n'.repeat(9000)}\n`.repeat(3)],
+  ['cells', `${'|z'.repeat(100)}|\n${'|-'.repeat(100)}|\n${'z\n'.repeat(200)}`],
+])('thousands of tiny %s lose no text, and make no endless page', (_, text) => {
+  const drawn = draw(text);
+  expect(drawn.querySelectorAll('*').length).toBeLessThan(7000);
+  expect(drawn.textContent.match(/z/g)?.length).toBe(text.match(/z/g)?.length);
 });
 
 test('a picture shows however long its data is', () => {

@@ -4,12 +4,12 @@ import { cutText } from '../core/cut-text.ts';
 import { asSafeMarkup, escapeHtml, markup, type SafeMarkup } from '../core/markup.ts';
 import { highlightCode } from '../ui/code-highlighter.ts';
 import { highlightLua } from '../ui/lua-highlighter.ts';
-import { isKeptTag, sanitizeHtml } from '../ui/sanitize.ts';
+import { sanitizeHtml, standsAlone } from '../ui/sanitize.ts';
 
 /** So much of one text is formatted. What follows shows as it stands: its elements would hold up the page. */
 const MAX_MARKDOWN_LENGTH = 200_000;
-/** A block is an element, however little it says. */
-const MIN_BLOCK_COST = 20;
+/** Nor are more elements made for it, however little each of them says. */
+const MAX_ELEMENTS = 6_000;
 /** Longer blocks are logs and data, not prose. */
 const MAX_BLOCK_LENGTH = 60_000;
 /** Time for links and emphasis grows with the square of a paragraph's length. */
@@ -30,6 +30,8 @@ class CautiousLexer extends Lexer {
   private closedTags: ReadonlySet<string> = new Set();
   private closesComment = false;
   private readLength = 0;
+  private readParagraphs = 0;
+  private readBlocks = 0;
   private isInsideParagraph = false;
 
   override lex(text: string): TokensList {
@@ -44,23 +46,31 @@ class CautiousLexer extends Lexer {
     if (
       prose.length > MAX_PARAGRAPH_LENGTH ||
       this.readLength > MAX_MARKDOWN_LENGTH ||
+      this.readParagraphs > MAX_ELEMENTS ||
       holdsLongWord(prose)
     ) {
       tokens.push({ type: UNREAD, raw: source });
       return tokens;
     }
     this.readLength += prose.length;
+    this.readParagraphs += 1;
     this.isInsideParagraph = true;
     super.inlineTokens(source, tokens);
     this.isInsideParagraph = false;
     return tokens;
   }
 
+  /** False once there are more blocks than can be drawn. The gap between two counts as one. */
+  takeBlock(): boolean {
+    this.readBlocks += 1;
+    return this.readBlocks <= 2 * MAX_ELEMENTS;
+  }
+
   /** Such a tag is a word of the prose. Read as HTML, it would take the Markdown behind it along. */
   beginsWithUnclosedTag(source: string): boolean {
     if (/^ {0,3}<!--/.test(source)) return !this.closesComment;
     const name = /^ {0,3}<([a-z][\w-]*)/i.exec(source)?.[1]?.toLowerCase();
-    return name !== undefined && !isKeptTag(name) && !this.closedTags.has(name);
+    return name !== undefined && !this.closedTags.has(name) && !standsAlone(source.trimStart());
   }
 }
 
@@ -80,11 +90,24 @@ const COMMON: MarkedExtension = {
   extensions: [
     {
       name: UNREAD,
+      level: 'block',
+      tokenizer(raw) {
+        return this.lexer instanceof CautiousLexer && !this.lexer.takeBlock()
+          ? { type: UNREAD, raw }
+          : undefined;
+      },
       renderer() {
         throw new TooLongForMarkdown();
       },
     },
   ],
+  tokenizer: {
+    // Short rows are filled up, so a few thousand characters can ask for millions of cells.
+    table(source) {
+      const [, head = '', , body = ''] = this.rules.block.table.exec(source) ?? [];
+      return head.split('|').length * body.split('\n').length > 2 * MAX_ELEMENTS ? undefined : false;
+    },
+  },
   renderer: {
     code({ text, lang }: Tokens.Code): string {
       const language = lang?.match(/^\S+/)?.[0].toLowerCase() ?? '';
@@ -173,18 +196,26 @@ interface Run {
 function readRuns(blocks: readonly Token[], markdown: Marked): Run[] {
   const runs: Run[] = [];
   let room = MAX_MARKDOWN_LENGTH;
+  let elements = 0;
   for (const block of blocks) {
     const last = runs.at(-1);
     const { length } = withoutPictureData(block.raw);
     const followsPlain = block.type === 'space' && last?.isPlain;
-    const fits = room > 0 && length <= MAX_BLOCK_LENGTH && !followsPlain;
-    const html = fits ? renderBlock(block, markdown) : null;
+    const fits = room > 0 && elements <= MAX_ELEMENTS && length <= MAX_BLOCK_LENGTH && !followsPlain;
+    const rendered = fits ? renderBlock(block, markdown) : null;
+    elements += countElements(rendered ?? '');
+    const html = elements <= MAX_ELEMENTS ? rendered : null;
     const isPlain = html === null;
-    if (!isPlain) room -= Math.max(length, MIN_BLOCK_COST);
+    if (!isPlain) room -= length;
     if (last?.isPlain === isPlain) last.text += html ?? block.raw;
     else runs.push({ isPlain, text: html ?? block.raw });
   }
   return runs;
+}
+
+/** The colours of code have a limit of their own. */
+function countElements(html: string): number {
+  return html.match(/<(?!span class="(?:hljs|lua)-)[a-z]/gi)?.length ?? 0;
 }
 
 /** Null when some of it is too long. */

@@ -32,6 +32,9 @@ const KEPT_TAGS = [
   ...['table', 'thead', 'tbody', 'tr', 'th', 'td'],
 ];
 
+/** Inside their list or table these need no end tag. */
+const SELF_ENDING_TAGS = ['p', 'li', 'thead', 'tbody', 'tr', 'th', 'td'];
+
 /** These carry code or another document, and go with their content; of any other element the text stays. */
 const CODE_TAGS = ['script', 'style', 'iframe', 'frame', 'frameset', 'object', 'embed', 'applet', 'form'];
 
@@ -46,8 +49,9 @@ const ALLOWED = {
 
 const MAX_TASK_NAME_LENGTH = 200;
 
-export function isKeptTag(name: string): boolean {
-  return KEPT_TAGS.includes(name);
+/** Whether the text begins with a tag that is an element although nothing closes it. A bare `<img>` is a word. */
+export function standsAlone(text: string): boolean {
+  return /^<(?:(?:br|hr)[\s/>]|(?:img|input)\s)/i.test(text);
 }
 
 /** Loading such a file would already log in at that host. An address without a scheme counts from the page's file. */
@@ -78,16 +82,16 @@ function findPairedTags(html: string): Set<number> {
 
 /**
  * The browser's parser lets a `<title>` or the `<Object>` of a type swallow all that follows. So before it reads them,
- * foreign tags without a partner become text, and the others give up their content. Safety is the purifier's job.
+ * tags without a partner become text, and other foreign ones give up their content. Safety is the purifier's job.
  */
-function keepTextOfForeignTags(source: string): string {
+function keepTextOfTags(source: string): string {
   const html = replaceHtmlComments(source, '');
   const paired = findPairedTags(html);
   return html.replace(TAG, (tag, _slash, name: string | undefined, index: number) => {
     const kind = name?.toLowerCase() ?? '';
-    if (isKeptTag(kind)) return tag;
+    if (SELF_ENDING_TAGS.includes(kind) || standsAlone(tag)) return tag;
     if (!paired.has(index)) return tag.replaceAll('<', '&lt;');
-    return CODE_TAGS.includes(kind) ? tag : '';
+    return KEPT_TAGS.includes(kind) || CODE_TAGS.includes(kind) ? tag : '';
   });
 }
 
@@ -138,7 +142,7 @@ function getPurifier(): DOMPurify {
 
 /** As text, for callers that pass markup on. */
 export function sanitizeHtml(html: string): SafeMarkup {
-  return asSafeMarkup(getPurifier().sanitize(keepTextOfForeignTags(html), ALLOWED));
+  return asSafeMarkup(getPurifier().sanitize(keepTextOfTags(html), ALLOWED));
 }
 
 /** As elements, ready to insert. */
