@@ -3,7 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { EditBackup, UserItem } from '../../core/records.ts';
 
 export function describeEdit(message: UserItem, backup: EditBackup | undefined): string {
-  const cut = backup?.deletedTimeline.length ? 'Cancel brings back what followed this message.' : '';
+  const cut = backup?.deletedTimeline.length ? 'Until you send, Cancel brings back what followed.' : '';
   const count = message.images?.length ?? 0;
   const images = count === 1 ? 'Its image is sent again.' : `Its ${count} images are sent again.`;
   // Also when the window closed in the middle of the revert, and no alert has told.

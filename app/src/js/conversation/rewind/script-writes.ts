@@ -7,6 +7,9 @@ import type { Chat, DiffRollbackEntry, EditBackup } from '../../core/records.ts'
 import { findForgottenScripts, scriptKey } from './edit-backup.ts';
 import { findTextOfOtherChats, readChangedFile } from './later-texts.ts';
 
+/** The user waits meanwhile, and a helper that hangs would never answer. */
+const SAVE_PATIENCE_MS = 5000;
+
 const projectOf = (hub: Hub, chat: Chat) => hub.projects.find(({ chats }) => chats.includes(chat));
 
 /** The key decides whose game is written to, and another project may be the active one. */
@@ -31,7 +34,8 @@ async function keepLaterTexts(hub: Hub, chat: Chat, backup: EditBackup): Promise
 /** A crash in the middle of the writes must find the backup in the chat's file. */
 function saveBackup(hub: Hub, { id }: Chat): Promise<void> {
   hub.projectManager.markChatForFullUpdate(id);
-  return hub.projectManager.syncManager.flushLocalSave();
+  const patience = new Promise<void>((resolve) => setTimeout(resolve, SAVE_PATIENCE_MS));
+  return Promise.race([hub.projectManager.syncManager.flushLocalSave(), patience]);
 }
 
 export async function restoreWorkspaceDiffsToOriginal(
