@@ -451,6 +451,8 @@ export interface EditBackup {
   previousModel: string;
   previousContextUsage: Chat['contextUsage'];
   previousActivities: ChatActivity[];
+  /** Planning ends by itself once the question or review that it waits for is cut. */
+  wasPlanning?: boolean;
   /** What a Codex chat held before its thread was dropped. */
   codexRewind?: Pick<Chat, 'codexThreadId' | 'hasHistory' | 'codexCompactedTimelineIndex' | 'updatedAt'>;
 }

@@ -59,6 +59,7 @@ test('the backup of a rewind is written item by item, like the timeline that it 
     deletedDiffs: [],
     revertedScripts: ['game.Workspace.Coin'],
     unrestoredScripts: [],
+    laterTexts: {},
     previousModel: '',
     previousContextUsage: null,
     previousActivities: [],

@@ -112,6 +112,7 @@ function readEditBackup(stored: unknown, selection: CurrentSelection): EditBacku
     revertedScripts: paths(stored.revertedScripts),
     unrestoredScripts: paths(stored.unrestoredScripts),
     laterTexts: mapOf(stored.laterTexts),
+    wasPlanning: stored.wasPlanning === true,
     previousModel: text(stored.previousModel, ''),
     previousContextUsage: isRecord(stored.previousContextUsage) ? stored.previousContextUsage : null,
     previousActivities: listOf(stored.previousActivities),

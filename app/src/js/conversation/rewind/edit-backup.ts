@@ -55,6 +55,7 @@ export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): 
     previousModel: chat.model,
     previousContextUsage: chat.contextUsage,
     previousActivities: [...(chat.activities ?? [])],
+    wasPlanning: chat.planModeState?.active,
     revertedScripts: [],
     unrestoredScripts: [],
     laterTexts: {},
@@ -86,6 +87,7 @@ export function applyBackup(chat: Chat, backup: EditBackup, message: EditedMessa
   chat.diffs = [...earlier, ...diffsFrom(chat, message)];
   chat.timeline = wholeTimeline(chat);
   chat.editBackup = undefined;
+  if (backup.wasPlanning && chat.planModeState) chat.planModeState.active = true;
   if (chat.model === backup.previousModel) {
     chat.contextUsage = backup.previousContextUsage;
     chat.activities = backup.previousActivities;

@@ -1,6 +1,7 @@
 /** The editor with the real sender, handler and list, on a game that is a map of texts. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { commands } from 'vitest/browser';
+import { endPlanning, isPlanning, setPlanning } from '../../cards/plan/plan-state.ts';
 import { normalizeChatForRuntime } from '../../chats/storage/chat-records.ts';
 import type { Chat } from '../../core/records.ts';
 import type { InboundFrame } from '../../protocol/frames.ts';
@@ -381,4 +382,13 @@ test('a steer that was turned away takes back the edits that are cut with it', a
   receive(a, 'done');
   await rewind(1, true);
   expect([game['game.A'], alerts]).toEqual(['a0', []]);
+});
+
+test('Cancel brings back the planning that the cut has ended', async () => {
+  turn(a, 'one');
+  setPlanning(a, true, 'Planning');
+  await hub.messageEditor.requestEdit(0);
+  endPlanning(a);
+  await cancel();
+  expect(isPlanning(a)).toBe(true);
 });

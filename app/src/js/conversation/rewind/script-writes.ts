@@ -2,6 +2,7 @@
  * Writes into the game for a rewind and for its undoing. Each script is written once, with the text that it is to end
  * up with, so a failure never leaves it at a state in between. Both give the names of the scripts that failed.
  */
+import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, DiffRollbackEntry, EditBackup } from '../../core/records.ts';
 import { findForgottenScripts, scriptKey } from './edit-backup.ts';
@@ -34,8 +35,7 @@ async function keepLaterTexts(hub: Hub, chat: Chat, backup: EditBackup): Promise
 /** A crash in the middle of the writes must find the backup in the chat's file. */
 function saveBackup(hub: Hub, { id }: Chat): Promise<void> {
   hub.projectManager.markChatForFullUpdate(id);
-  const patience = new Promise<void>((resolve) => setTimeout(resolve, SAVE_PATIENCE_MS));
-  return Promise.race([hub.projectManager.syncManager.flushLocalSave(), patience]);
+  return atMost(hub.projectManager.syncManager.flushLocalSave(), SAVE_PATIENCE_MS);
 }
 
 export async function restoreWorkspaceDiffsToOriginal(
