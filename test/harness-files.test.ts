@@ -65,6 +65,8 @@ cat > o <<\EOF¶local c = $coins \\ \$¶EOF
 cat > o <<EOF¶a\¶b "§{x:-y}" \n¶EOF
 echo "$(echo "a C:/x b")" 'it'\''s C:/y z' > o
 ls nope 2>&1 > o | wc -l > p; echo a > q > r; echo b >| s; echo c 2> t >&2; echo d 2> u > /dev/stderr; cat /dev/null > f
+{ cd src; echo a; } > main.lua; \rm keep.lua
+sed -i 's/[\/]/_/g' f
 head -n -1 f > o; head -c -3 f > p; tail -c +3 f > q; head -n 1 dos > r; tail -1 open > s; head --lines=1 f csv > t; head -c0 f > u
 cut -c3- f > o; cut -d, -f2- csv > p; cut -sd, -f3,1 csv > q; cut -d, --complement -f2 csv > r; cut -c-2 dos > s
 tr -cd 'a-z\n' < f > o; tr -cs '[:alnum:]' '\n' < f > p; tr -d '\015' < dos > q; tr '\\' / < f > r; tr -d '[:punct:]' < csv > s; tr 'a\-c' 123 < csv > t
@@ -120,6 +122,9 @@ echo "$(tac f)" > f
 pushd src; rm -rf *
 . ./settings.sh; rm -rf "src/$OUT"
 mkdir -p ~/backup
+d=~/x; mkdir -p "$d"
+{ echo a; echo b >> ./f; } > f
+[ -x f ] && rm f
 cd src && cd "$_" && rm -rf *
 files=(f csv); rm "§{files[0]}"
 x=f; rm "§{!x}"
@@ -157,6 +162,6 @@ rg x -r y src/main.lua > f
 });
 
 test('an option that was left out of something only shown stops no later write', async () => {
-  const { files } = await runInHarness(FILES, 'ls -lt | head -n 3; git log | head; sort -k2 f; touch later');
+  const { files } = await runInHarness(FILES, 'ls -t | head -n 3; git log | head; sort -k2 f; touch later');
   expect(files).toHaveProperty('later');
 });

@@ -6,10 +6,11 @@ const { benchHarness, benchProject } = await loadModule('app/src/js/quorvex-harn
 /** @type {typeof import('../../peers/shared/studio-game.ts')} */
 const { studioGameFolder } = await loadModule('peers/shared/studio-game.ts');
 
-const ROUNDS = 5;
 const SEARCH = 'rg -n "function update" src';
-/** `cat` waits for each file before it asks for the next. */
-const ONE_AT_A_TIME = 'find src -type f | xargs cat | rg -n "function update"';
+/** `cat` waits for each file before it asks for the next. In five parts, which a busy machine too ends in time. */
+const ONE_AT_A_TIME = ['?', '1?', '2?', '3[0-4]', '3[5-9]'].map(
+  (folders) => `find src/part${folders} -type f | xargs cat | rg -n "function update"`,
+);
 const RUNAWAY = String.raw`echo 'local function update part amount and so on' | grep -E '(\w+ ?)+\1;'`;
 
 const NOTE_RESPONSES = `{
@@ -23,7 +24,7 @@ const NOTE_RESPONSES = `{
 
 /** What a user waits for: through window, socket and local helper. */
 async function benchThroughSocket() {
-  const lines = Array.from({ length: ROUNDS }, () => [SEARCH, ONE_AT_A_TIME, RUNAWAY]).flat();
+  const lines = ONE_AT_A_TIME.flatMap((part) => [SEARCH, part, RUNAWAY]);
   const steps = lines.map((line) => ({ run: line }));
   const run = await startRun({ switches: { turns: [{ prompt: 'search', steps }] } });
   try {
@@ -45,7 +46,11 @@ async function benchThroughSocket() {
     };
     const search = { name: 'rg, 2,000 files, through the socket', ours: medianOf(SEARCH) };
     return [
-      { ...search, other: 'one by one', theirs: medianOf(ONE_AT_A_TIME) },
+      {
+        ...search,
+        other: 'one by one',
+        theirs: ONE_AT_A_TIME.reduce((sum, part) => sum + medianOf(part), 0),
+      },
       { ...search, other: 'GNU grep', theirs: grepMs },
       { name: 'a runaway pattern is stopped', ours: medianOf(RUNAWAY, 2), other: 'at most', theirs: 100 },
     ];

@@ -22,6 +22,15 @@ export function relativePath(base: string, target: string): string {
   return path.startsWith(parent) ? path.slice(parent.length) : path;
 }
 
+/** A path together with the folder that it is meant from, for telling whether two are the same. */
+export function placeOf(workdir: string, path: string): string {
+  const slashed = toSlash(path);
+  return (/^(?:[A-Za-z]:)?\//.test(slashed) ? slashed : `${toSlash(workdir)}/${slashed}`).replace(
+    /\/\.?(?=\/)/g,
+    '',
+  );
+}
+
 export function trimTrailingSlashes(path: string): string {
   return trimFinal(path, '/');
 }

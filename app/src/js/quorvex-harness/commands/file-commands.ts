@@ -97,7 +97,7 @@ const TRANSFER_SYNTAX = {
 };
 
 /** `cp` and `mv`. Copying a folder fails with its read, which ends the run. */
-const runTransfer: CommandHandler = async (shell, args, _input, name) => {
+async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]) {
   const options = new Options(name, args, TRANSFER_SYNTAX).refuseUnknown();
   const sources = [...options.operands];
   const destination = options.value('t') ?? sources.pop();
@@ -118,7 +118,11 @@ const runTransfer: CommandHandler = async (shell, args, _input, name) => {
     else await shell.writeFile(target, await readForRewrite(shell, name, source));
   }
   return result();
-};
+}
+
+const runCp: CommandHandler = (shell, args) => transfer('cp', shell, args);
+
+const runMv: CommandHandler = (shell, args) => transfer('mv', shell, args);
 
 const runBasename: CommandHandler = (_shell, args) => {
   const syntax = { known: 'a s', valued: 's', long: { multiple: 'a', suffix: 's' }, ordered: true };
@@ -159,8 +163,8 @@ export const fileCommands = {
   mkdir: runMkdir,
   rm: runRm,
   touch: runTouch,
-  cp: runTransfer,
-  mv: runTransfer,
+  cp: runCp,
+  mv: runMv,
   ls: runLs,
   basename: runBasename,
   dirname: runDirname,

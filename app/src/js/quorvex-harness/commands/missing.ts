@@ -3,7 +3,7 @@ import { result, ShellError } from '../results.ts';
 
 /** Every Bash has these, and what follows them counts on their effect: `pushd out; rm -rf *`. */
 const SHELL_CHANGERS = new Set(
-  'pushd popd source shopt exec builtin alias mapfile readarray getopts'.split(' '),
+  'pushd popd source shopt exec trap builtin alias mapfile readarray getopts'.split(' '),
 );
 
 /** A name outside the table fails as on a machine without that tool, but its silence must not become a file. */

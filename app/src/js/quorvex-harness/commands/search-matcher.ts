@@ -4,6 +4,7 @@ import {
   escapePattern,
   matchAll,
   PatternError,
+  type PatternMatch,
   sedRegexToPattern,
 } from '../patterns/regex.ts';
 import type { SearchCommand, SearchOptions } from './search-options.ts';
@@ -11,8 +12,8 @@ import type { SearchCommand, SearchOptions } from './search-options.ts';
 /** Looks at one line without its line end. */
 export interface SearchMatcher {
   test(line: string): boolean;
-  /** The texts of all matches. */
-  match(line: string): string[];
+  /** All matches, each found when it is asked for. */
+  match(line: string): Iterable<PatternMatch>;
 }
 
 type MatcherOptions = Pick<
@@ -41,7 +42,7 @@ export function buildSearchMatcher(
     const pattern = compilePattern(source, { ignoreCase: options.ignoreCase, longest: command === 'grep' });
     return {
       test: pattern.test,
-      match: (line: string) => Array.from(matchAll(pattern, line), ({ groups }) => groups[0] ?? ''),
+      match: (line: string) => matchAll(pattern, line),
     };
   } catch (error) {
     if (error instanceof PatternError) return error.message || 'invalid regular expression';

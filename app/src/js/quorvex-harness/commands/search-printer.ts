@@ -1,11 +1,11 @@
-import type { SearchMatcher } from './search-matcher.ts';
 import type { SearchOptions } from './search-options.ts';
 
 /** Writes the selected lines of one text and the lines around them, while the text is read. */
 export class SearchPrinter {
   private parts: string[] = [];
   private readonly isSilent: boolean;
-  private readonly printsMatches: boolean;
+  /** Under `-o` the matches come through `addMatch`, and their lines aren't printed. */
+  readonly printsMatches: boolean;
   private readonly before: number;
   private readonly after: number;
   /** The last lines that weren't printed; the next selected line may claim them. */
@@ -16,12 +16,11 @@ export class SearchPrinter {
 
   constructor(
     private readonly name: string | undefined,
-    private readonly matcher: SearchMatcher,
     private readonly options: SearchOptions,
   ) {
     const { quiet, countOnly, filesWithMatches, filesWithoutMatch } = options;
     this.isSilent = quiet || countOnly || filesWithMatches || filesWithoutMatch;
-    this.printsMatches = options.onlyMatching && !options.invertMatch;
+    this.printsMatches = !this.isSilent && options.onlyMatching && !options.invertMatch;
     const printsContext = !this.isSilent && !this.printsMatches;
     this.before = printsContext ? options.beforeContext : 0;
     this.after = printsContext ? options.afterContext : 0;
@@ -49,12 +48,12 @@ export class SearchPrinter {
     }
   }
 
+  addMatch(text: string, number: number): void {
+    if (text !== '') this.print(text, number, ':');
+  }
+
   private select(line: string, number: number): void {
-    if (this.isSilent) return;
-    if (this.printsMatches) {
-      for (const match of this.matcher.match(line)) if (match !== '') this.print(match, number, ':');
-      return;
-    }
+    if (this.isSilent || this.printsMatches) return;
     const first = number - this.held.length;
     const hasContext = this.before > 0 || this.after > 0;
     if (hasContext && this.lastPrinted > 0 && first > this.lastPrinted + 1) this.parts.push('--\n');

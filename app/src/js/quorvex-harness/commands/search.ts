@@ -158,7 +158,7 @@ async function runRgFiles(
 async function searchContent(search: Search, name: string, text: string, showPath: boolean): Promise<void> {
   const { shell, matcher, options } = search;
   const isNamed = options.filenameMode === 'automatic' ? showPath : options.filenameMode === 'always';
-  const printer = new SearchPrinter(isNamed ? name : undefined, matcher, options);
+  const printer = new SearchPrinter(isNamed ? name : undefined, options);
   const needsOne = options.quiet || options.filesWithMatches || options.filesWithoutMatch;
   const limit = Math.min(options.maxCount, needsOne ? 1 : Number.POSITIVE_INFINITY);
   let output = '';
@@ -172,6 +172,11 @@ async function searchContent(search: Search, name: string, text: string, showPat
       const isSelected = selected < limit && matcher.test(line) !== options.invertMatch;
       if (isSelected) selected++;
       printer.add(line, number, isSelected);
+      if (!isSelected || !printer.printsMatches) continue;
+      for (const { groups } of matcher.match(line)) {
+        printer.addMatch(groups[0] ?? '', number);
+        if (isPatternWorkDue()) await shell.yieldToUI();
+      }
     }
     output += printer.take();
   }

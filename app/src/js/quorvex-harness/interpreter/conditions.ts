@@ -85,8 +85,12 @@ async function evaluateUnaryTest(shell: ShellRunner, operator: string, text: str
     case '-e':
     case '-r':
     case '-w':
-    case '-x':
       return (await statOrNothing(shell, text)).exists;
+    case '-x': {
+      const { exists, isDirectory } = await statOrNothing(shell, text);
+      if (exists && !isDirectory) shell.distrust('test -x');
+      return exists;
+    }
     case '-f': {
       const { exists, isDirectory } = await statOrNothing(shell, text);
       return exists && !isDirectory;

@@ -9,7 +9,14 @@ import type { NodeOf, ShellAssignment, ShellNode } from '../syntax/tree.ts';
 import { restoreVariables, restoringVariables } from '../variables.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { evaluateTestExpr } from './conditions.ts';
-import { bounded, type ExpandedCommand, expandCommand, expandPattern, expandWord } from './expansion.ts';
+import {
+  bounded,
+  type ExpandedCommand,
+  expandCommand,
+  expandPattern,
+  expandWord,
+  refuseHome,
+} from './expansion.ts';
 import { runCStyleFor, runFor, runWhile } from './loops.ts';
 import { expandRedirects, withRedirects } from './redirects.ts';
 import type { ShellRunner } from './runner.ts';
@@ -238,6 +245,7 @@ function runFuncDecl(shell: ShellRunner, { name, body }: NodeOf<'funcdecl'>): Co
 }
 
 async function assign(shell: ShellRunner, { name, append, value }: ShellAssignment): Promise<void> {
+  refuseHome(value);
   const text = await expandWord(shell, value);
   shell.env.set(name, append ? bounded((shell.env.get(name) ?? '') + text) : text);
 }
@@ -270,7 +278,8 @@ async function runNamed(
   input: CommandInput,
 ): Promise<CommandResult> {
   const body = shell.functions.get(name);
-  if (!body) return shell.dispatchCommand(name, args, input);
+  // `\cp` is how people get past an alias.
+  if (!body) return shell.dispatchCommand(name.replace(/^\\(?=\w+$)/, ''), args, input);
   const { positional, locals } = shell;
   shell.positional = args;
   shell.locals = new Map();

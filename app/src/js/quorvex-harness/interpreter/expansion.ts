@@ -70,7 +70,7 @@ function listsArguments(part: WordPart): boolean {
 }
 
 /** There is no home folder, and `mkdir -p ~/x` must not make one named `~` in the project. */
-function refuseHome({ parts: [first] }: ShellWord): void {
+export function refuseHome({ parts: [first] }: ShellWord): void {
   if (first?.type === 'bare' && /^~(?:\/|$)/.test(first.value)) refuse('~');
 }
 

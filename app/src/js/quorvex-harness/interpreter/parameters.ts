@@ -92,6 +92,10 @@ async function replaceText(shell: ShellRunner, part: ParameterPart, text: string
   const first = part.value?.parts[0];
   const anchor = (part.op === '/' && first?.type === 'bare' && /^[#%]/.exec(first.value)?.[0]) || '';
   const glob = (await expandPattern(shell, part.value)).slice(anchor.length);
+  // What it stands for depends on the version of Bash.
+  if (part.replacement?.parts.some((piece) => piece.type === 'bare' && piece.value.includes('&'))) {
+    refuse('an unquoted & in a replacement');
+  }
   const replacement = await expandWord(shell, part.replacement);
   if (glob === '' && anchor === '') return text;
   const pattern = compilePattern(

@@ -1,7 +1,7 @@
 import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
 import { capResult } from '../output.ts';
-import { isDevNull } from '../paths.ts';
+import { isDevNull, placeOf } from '../paths.ts';
 import { refuse, ShellError } from '../results.ts';
 import type { ShellRedirect } from '../syntax/tree.ts';
 import { expandWord, expandWordFields } from './expansion.ts';
@@ -54,11 +54,18 @@ export async function withRedirects(
   const run = () => execute(redirection.input);
   const { stdout } = redirection;
   const isUsed = typeof stdout === 'object' && !isDevNull(stdout.path);
-  const { distrusted } = shell;
+  const { distrusted, workdir, openFiles } = shell;
+  shell.openFiles = [...openFiles, ...redirection.files.map(({ path }) => placeOf(workdir, path))];
   const outcome = stdout === 'stdout' ? await run() : await shell.captured(run, isUsed);
   // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
   if (isUsed && redirection.stderr === stdout && outcome.stderr !== '') shell.distrusted = distrusted;
-  return capResult(await deliver(shell, outcome, redirection), shell.maxOutputBytes);
+  shell.openFiles = openFiles;
+  // The names mean what they meant before a `cd` among the commands.
+  const reached = shell.workdir;
+  shell.workdir = workdir;
+  const delivered = await deliver(shell, outcome, redirection);
+  shell.workdir = reached;
+  return capResult(delivered, shell.maxOutputBytes);
 }
 
 async function addRedirect(

@@ -3,6 +3,7 @@ import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
 import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult } from '../output.ts';
+import { placeOf } from '../paths.ts';
 import { refuse, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
@@ -58,6 +59,8 @@ export class ShellRunner extends FileRequests {
   outputIsUsed = false;
   /** The form that an answer in use has left out. */
   distrusted: string | undefined;
+  /** The files of the redirections around the running command. They are written when it is done. */
+  openFiles: readonly string[] = [];
   private outputBudget: number;
   private nesting = 0;
   private readonly deadlineAt: number;
@@ -196,11 +199,16 @@ export class ShellRunner extends FileRequests {
     }
   }
 
+  private checkChange(path: string): void {
+    if (this.distrusted)
+      throw new ShellError(`${this.distrusted}: not supported, so ${path} was left as it is`, 2);
+    if (this.openFiles.includes(placeOf(this.workdir, path)))
+      refuse(`changing ${path} while output goes into it`);
+  }
+
   protected async requestFile(path: string, operation: FileOperation): Promise<unknown> {
     this.checkTimeout();
-    if (this.distrusted && !READING_OPERATIONS.includes(operation.operation)) {
-      throw new ShellError(`${this.distrusted}: not supported, so ${path} was left as it is`, 2);
-    }
+    if (!READING_OPERATIONS.includes(operation.operation)) this.checkChange(path);
     const { requestId } = this.options;
     const answer = await this.harness.requestFS(requestId, { workdir: this.workdir, path, ...operation });
     this.checkTimeout();

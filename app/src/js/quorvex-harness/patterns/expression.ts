@@ -13,6 +13,8 @@ export interface PatternMatch {
 /** Steps that the engine may take in the worst case: some 20 ms. */
 const MAX_STEPS = 20_000_000;
 
+const STEPS_PER_CALL = 20;
+
 /**
  * A regular expression that can't run away. Nothing can interrupt the engine's own matching, so a text that may take
  * it too long goes the slower way that counts its steps.
@@ -58,7 +60,7 @@ export class Expression {
   private leavesToEngine(length: number): boolean {
     if (length > this.maxLength) return false;
     const { ways, power } = this.growth;
-    if (ways > 1 || power > 1) notePatternWork(ways * length ** power);
+    notePatternWork(STEPS_PER_CALL + (ways > 1 || power > 1 ? ways * length ** power : 0));
     return true;
   }
 

@@ -121,6 +121,15 @@ function countGroups(source: string): number {
   return (compilePattern(`${source}|`).exec('')?.groups.length ?? 1) - 1;
 }
 
+/** In a set a backslash before punctuation is a member itself: `[\/]` finds both separators of folders. */
+function withBackslashesInSets(pattern: string): string {
+  return pattern.replace(/\\.|\[\^?\]?(?:\\.|\[:\w+:\]|[^\]\\])*\]/g, (token) =>
+    token.startsWith('[')
+      ? token.replace(/\\([^\w[\]^-])/g, (_pair, member) => `\\\\${member === '\\' ? '' : member}`)
+      : token,
+  );
+}
+
 /** `\xEF\xBB\xBF` is one character of the text. */
 function decodeHighBytes(sequences: string): string {
   return sequences === '\\\\' ? sequences : decodeBytes(sequences);
@@ -141,7 +150,7 @@ class ScriptReader {
       return only;
     }
     const source = sedRegexToPattern(
-      text.replace(/\\\\|(?:\\x[89a-f][\da-f])+/gi, decodeHighBytes),
+      withBackslashesInSets(text).replace(/\\\\|(?:\\x[89a-f][\da-f])+/gi, decodeHighBytes),
       extended,
     );
     const compiled = { source, regex: compilePattern(source, { ignoreCase, longest: true }) };
