@@ -196,6 +196,7 @@ export const ELEMENT_IDS = Object.freeze([
   'install-progress-bar',
   'install-progress-fill',
   'install-progress-text',
+  'btn-cancel-install',
   'checksum-mismatch',
   'btn-checksum-retry',
   'btn-checksum-continue',

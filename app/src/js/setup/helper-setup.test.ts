@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { postHelperSetup } from './helper-setup.ts';
+import { getHelperSetup, postHelperSetup } from './helper-setup.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -39,4 +39,15 @@ test.each([
 test('a body that breaks off is an answer, so that no second installer starts', async () => {
   answerWith(new ReadableStream({ pull: (stream) => stream.error(new Error('reset')) }), 200);
   expect(await postHelperSetup(WS_URL, '/setup/install-codex')).toEqual({ success: false });
+});
+
+test('a question that the helper never answers gives its connection back', async () => {
+  const limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
+  vi.stubGlobal('fetch', async (_address: string, { signal }: RequestInit) => {
+    limit.abort(new Error('Too late'));
+    signal?.throwIfAborted();
+    return new Response('{}');
+  });
+  await expect(getHelperSetup(WS_URL, '/setup/x')).rejects.toThrow('Too late');
 });

@@ -17,13 +17,21 @@ const STREAM_BROKE_OFF =
 const NO_STREAM =
   'Claude Code reinstall started, but the local server did not provide a readable progress stream.';
 
+/** Questions are asked again and again, and six unanswered ones hold every connection that could save a chat. */
+const QUESTION_TIMEOUT_MS = 15_000;
+
 /** Computed for every request: the first ones come before the hub knows the address. */
 export async function getHelperHttpBase(wsUrl: string | null): Promise<string> {
   return wsUrlToHttpBase(wsUrl || (await shellBridge()?.getWsUrl()));
 }
 
+export async function askHelper(wsUrl: string | null, path: string): Promise<Response> {
+  const address = `${await getHelperHttpBase(wsUrl)}${path}`;
+  return localApiFetch(address, { cache: 'no-store', signal: AbortSignal.timeout(QUESTION_TIMEOUT_MS) });
+}
+
 export async function getHelperSetup(wsUrl: string | null, path: string): Promise<SetupResult> {
-  return readResult(await localApiFetch(`${await getHelperHttpBase(wsUrl)}${path}`, { cache: 'no-store' }));
+  return readResult(await askHelper(wsUrl, path));
 }
 
 export async function postHelperSetup(

@@ -204,6 +204,7 @@ describe('the install screen', () => {
     reportCodex({ status: 'retrying', attempt: 2, maxAttempts: 3, message: 'stalled' });
     expect(textOf('install-progress-text')).toBe('Network issue, retrying (2/3)...');
     expect(byId('install-progress-fill').style.width).toBe('40.4%');
+    expect(isShown('btn-cancel-install')).toBe(false);
 
     cliStatus.mockResolvedValue(SIGNED_IN);
     reportCodex({ status: 'complete', percent: 100 });
@@ -255,6 +256,32 @@ describe('the install screen', () => {
     expect(outcome()).toEqual(['', false, false]);
     flow.showInstallScreen(provider);
     expect(outcome()).toEqual([line, !line, false]);
+  });
+
+  test.each([
+    ['codex', 'install-codex'],
+    ['claude', 'prepare-claude-code'],
+    ['claude', 'reinstall-claude'],
+  ] as const)('%s hanging in %s can be cancelled, and the host does not step in', async (provider, route) => {
+    const untilAborted: Route = (options) =>
+      new Promise((_answer, fail) => options?.signal?.addEventListener('abort', fail));
+    routes = { 'prepare-claude-code': () => OK, [route]: untilAborted };
+    flow.showInstallScreen(provider);
+    void flow.installProviderCli();
+    await pass(60_000);
+    expect([isInstalling(), isShown('btn-cancel-install')]).toEqual([true, true]);
+    byId('btn-cancel-install').focus();
+    byId('btn-cancel-install').click();
+    await pass();
+    expect([isInstalling(), isShown('btn-cancel-install'), vi.getTimerCount()]).toEqual([false, false, 0]);
+    expect([textOf('install-progress-text'), document.activeElement?.id]).toEqual(['', 'btn-install-claude']);
+    expect(bridge.installCodexCli).not.toHaveBeenCalled();
+  });
+
+  test('a double-click on the screen before does not act on this one', () => {
+    flow.showInstallScreen('codex');
+    byId('btn-install-provider-claude').dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
+    expect(flow.getSelectedProvider()).toBe('codex');
   });
 
   test('a late status of one provider leaves the screen to the other', async () => {
@@ -310,6 +337,15 @@ describe('the login screen', () => {
     expect([isShown('auth-recheck-spinner'), vi.getTimerCount()]).toEqual([false, 0]);
   });
 
+  test('a Codex login is noticed although the helper hangs over its status', async () => {
+    routes = { 'start-codex-login': () => OK, 'codex-login/status': never };
+    await logIn('codex');
+    await pass(3000);
+    cliStatus.mockResolvedValue(SIGNED_IN);
+    await pass(7000);
+    expect(screen()).toBe('plugin-setup-screen');
+  });
+
   test('a Claude login that only the probe sees needs no terminal', async () => {
     routes['claude-auth/check'] = () => ({ ...OK, authenticated: true });
     const login = logIn('claude');
@@ -363,6 +399,22 @@ describe('the steps for Studio', () => {
     );
     await pass(700);
     expect([screen(), getRaw(KEYS.advancedInputSetupSeen)]).toEqual(['studio-restart-setup-screen', null]);
+  });
+
+  test('a helper that hangs over the plugin gives the button back', async () => {
+    routes['install-plugin'] = never;
+    flow.showPluginSetup();
+    void flow.installPlugin();
+    await pass(120_000);
+    expect(textOf('plugin-setup-subtitle')).toContain('Helper fallback failed: No answer in time');
+    expect(byId('btn-install-plugin-setup', HTMLButtonElement).disabled).toBe(false);
+  });
+
+  test("questions for Studio's connection don't pile up at a helper that hangs", async () => {
+    const isConnected = vi.spyOn(flow, 'getAdvancedInputConnectionStatus').mockImplementation(never);
+    await flow.showAdvancedInputSetup();
+    await pass(10_000);
+    expect(isConnected).toHaveBeenCalledOnce();
   });
 
   test('on macOS the user restarts Studio by hand', () => {

@@ -113,10 +113,11 @@ export class SetupFlow implements SetupSteps {
   installProviderCli(): Promise<void> {
     return this.install.installProviderCli();
   }
-  installCodexCliViaShellOrHelper(): Promise<SetupResult> {
-    return installCodexCli(this.post, (progress) =>
-      this.hub.messageSender.handleManagedRuntimeInstallProgress(progress),
-    );
+  installCodexCliViaShellOrHelper(signal?: AbortSignal): Promise<SetupResult> {
+    return installCodexCli(this.post, {
+      signal,
+      onProgress: (progress) => this.hub.messageSender.handleManagedRuntimeInstallProgress(progress),
+    });
   }
   updateCodexCliViaHelperOrShell(options: UpdateOptions): Promise<SetupResult> {
     return this.codexUpdater.update(options);

@@ -1,7 +1,8 @@
 /** The scene that covers the window while the setup runs. It holds one screen at a time, or a sign of life between two. */
 import type { ElementId } from '../core/element-ids.ts';
+import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { byId } from '../ui/dom.ts';
-import { hideMainScreens, SETUP_SCREENS, type SetupScreen } from '../ui/screens.ts';
+import { hideMainScreens, isSetupUp, SETUP_SCREENS, type SetupScreen } from '../ui/screens.ts';
 import { isOnboardingComplete, skipFirstRunInDevelopment } from './onboarding-flags.ts';
 
 /** Where each screen stands on the way that a new user is shown, counted from the account. */
@@ -29,13 +30,18 @@ export class SetupStage {
   private screen: SetupScreen | null = null;
   private currentVisit = new AbortController();
 
+  constructor() {
+    // Each screen puts its buttons where those of the last one were.
+    for (const id of SETUP_SCREENS) byId(id).querySelectorAll('button').forEach(ignoreSecondClicks);
+  }
+
   /** Aborts when what shows now is left or shown anew: its polls end, and its late answers are dropped. */
   get visit(): AbortSignal {
     return this.currentVisit.signal;
   }
 
   get isUp(): boolean {
-    return document.body.classList.contains('is-onboarding');
+    return isSetupUp();
   }
 
   shows(screen: SetupScreen): boolean {

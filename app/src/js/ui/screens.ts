@@ -20,6 +20,11 @@ export function isShown(id: ElementId): boolean {
   return screen !== null && !screen.classList.contains('hidden');
 }
 
+/** Also between two of its screens. */
+export function isSetupUp(): boolean {
+  return document.body.classList.contains('is-onboarding');
+}
+
 /** A setup in progress isn't pushed aside: the chat shows when it is done. */
 export function showChatScreen(): void {
   byId('welcome-screen').classList.add('hidden');

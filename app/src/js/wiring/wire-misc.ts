@@ -1,6 +1,7 @@
 /** What the whole document listens to. */
 import type { Hub } from '../core/hub.ts';
 import { isComposing } from '../ui/keys.ts';
+import { isSetupUp } from '../ui/screens.ts';
 import { dialogClosers, isOpen } from './bind.ts';
 
 export function wireMisc(hub: Hub): void {
@@ -21,15 +22,15 @@ function onShortcut(hub: Hub, event: KeyboardEvent): void {
     const [, close] = [...dialogClosers(hub)].find(([modalId]) => isOpen(modalId)) ?? [];
     close?.();
   }
-  // In the fields of the settings these are cursor keys on macOS, and the chats are out of sight.
-  const isInSettings = isOpen('settings-modal');
-  if (!isInSettings && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
+  // In the fields of the settings and the setup these are cursor keys on macOS, and the chats are out of sight.
+  const isCovered = isOpen('settings-modal') || isSetupUp();
+  if (!isCovered && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
     hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
   }
   if ((event.ctrlKey || event.metaKey) && (event.key === 't' || event.key === 'n')) {
     event.preventDefault();
-    if (!isInSettings) createChatBesideActive(hub);
+    if (!isCovered) createChatBesideActive(hub);
   }
 }
 

@@ -35,11 +35,12 @@ export interface ClaudeReinstallProgress {
 export interface ClaudeReinstallOptions {
   /** Called at once, at every event of the helper and every second. */
   onProgress?: (progress: ClaudeReinstallProgress) => void;
+  signal?: AbortSignal;
 }
 
 export interface SetupFlowApi {
   /** Decides which setup screen covers the main view; never waits for the user. */
-  checkClaudeInstallation(showProgress?: boolean): Promise<unknown>;
+  checkClaudeInstallation(): Promise<unknown>;
   getProviderStatus(provider: ProviderId): Promise<ClaudeCliStatus | CodexCliStatus | null>;
   getHelperSetup(path: string): Promise<SetupResult>;
   postHelperSetup(path: string, body?: object, options?: SetupRequestOptions): Promise<SetupResult>;
@@ -47,7 +48,8 @@ export interface SetupFlowApi {
     onStatus?: (status: UpdateStatus) => void;
     timeoutMs?: number;
   }): Promise<SetupResult>;
-  installCodexCliViaShellOrHelper(): Promise<SetupResult>;
+  /** The signal ends the request to the helper; the host's installer can't be told to stop. */
+  installCodexCliViaShellOrHelper(signal?: AbortSignal): Promise<SetupResult>;
   getCodexCliBackgroundInstallPromise(): Promise<SetupResult> | null;
   /** Never rejects. */
   reinstallClaudeCliViaHelper(options?: ClaudeReinstallOptions): Promise<SetupResult>;

@@ -1,4 +1,5 @@
 /** The login at the chosen provider: in the browser for Codex, in a terminal for Claude. */
+import { atMost } from '../../core/at-most.ts';
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
@@ -144,7 +145,9 @@ export class AuthScreen {
       const status = await readProviderStatus(this.steps, provider).catch(() => null);
       if (isOver()) return;
       if (status?.authenticated) return this.recheck(attempt);
-      const login = provider === 'codex' ? await this.steps.getCodexBrowserLoginStatus() : null;
+      if (provider !== 'codex') continue;
+      // A helper that hangs doesn't keep the host from being asked.
+      const login = await atMost(this.steps.getCodexBrowserLoginStatus(), AUTH_POLL_INTERVAL_MS);
       if (!login || login.success || login.running === true) continue;
       const reason = login.error ?? 'Codex login exited before authentication finished.';
       return say(`OpenAI sign-in did not complete: ${reason}`, 'error');

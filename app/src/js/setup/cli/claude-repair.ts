@@ -36,7 +36,7 @@ export function claudeCliProbeIndicatesBroken(probe: SetupResult): boolean {
 /** Never rejects. Only a helper without the route leaves the work to the host. */
 export async function reinstallClaudeCliViaHelper(
   post: SetupFlowApi['postHelperSetup'],
-  { onProgress }: ClaudeReinstallOptions = {},
+  { onProgress, signal }: ClaudeReinstallOptions = {},
 ): Promise<SetupResult> {
   const startedAt = Date.now();
   let newest = {};
@@ -49,7 +49,7 @@ export async function reinstallClaudeCliViaHelper(
   report();
   const ticks = setInterval(report, REPORT_INTERVAL_MS);
   try {
-    const request = post('/setup/reinstall-claude', undefined, { onProgress: onEvent });
+    const request = post('/setup/reinstall-claude', undefined, { onProgress: onEvent, signal });
     const result = await orUnreachable(request, REINSTALL_FAILED);
     if (result.success) return result;
     const error = result.error ?? REINSTALL_FAILED;

@@ -24,7 +24,7 @@ test.each<[string, (SetupResult | Error)[], SetupResult, SetupResult, number]>([
     if (answer instanceof Error) throw answer;
     return answer;
   };
-  expect(await installCodexCli(post, () => {})).toEqual(result);
+  expect(await installCodexCli(post, {})).toEqual(result);
   expect(askHost).toHaveBeenCalledTimes(hostInstalls);
   expect(answers).toEqual([]);
 });

@@ -1,5 +1,5 @@
 /** Installs the Codex CLI: by the helper, or by the host where the helper is out of reach or has no such route. */
-import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
+import type { SetupFlowApi, SetupRequestOptions, SetupResult } from '../../core/contracts/setup.ts';
 import { lacksRoute, orUnreachable } from '../helper-setup.ts';
 import { installCodexByHost } from './codex-update.ts';
 
@@ -10,25 +10,19 @@ const STREAM_CLOSED =
 type Post = SetupFlowApi['postHelperSetup'];
 
 /** Never rejects. */
-export async function installCodexCli(
-  post: Post,
-  onProgress: (progress: unknown) => void,
-): Promise<SetupResult> {
-  const result = await installByHelper(post, onProgress);
-  if (result.success) return result;
+export async function installCodexCli(post: Post, options: SetupRequestOptions): Promise<SetupResult> {
+  const result = await installByHelper(post, options);
+  // A request that was taken back looks like one to a helper out of reach.
+  if (result.success || options.signal?.aborted) return result;
   const error = result.error || 'Codex CLI install failed';
   // A helper that has tried has the last word: two installers must never write the same program.
   return result.unreachable || lacksRoute(result) ? installCodexByHost(error) : { ...result, error };
 }
 
 /** A broken stream is asked for again, and the download goes on where it was. */
-async function installByHelper(
-  post: Post,
-  onProgress: (progress: unknown) => void,
-  attempt = 1,
-): Promise<SetupResult> {
-  const request = post('/setup/install-codex', undefined, { onProgress, streamClosedError: STREAM_CLOSED });
+async function installByHelper(post: Post, options: SetupRequestOptions, attempt = 1): Promise<SetupResult> {
+  const request = post('/setup/install-codex', undefined, { ...options, streamClosedError: STREAM_CLOSED });
   const result = await orUnreachable(request, 'Codex runtime install failed');
   const again = result.streamFailed && attempt < CODEX_INSTALL_STREAM_ATTEMPTS;
-  return again ? installByHelper(post, onProgress, attempt + 1) : result;
+  return again ? installByHelper(post, options, attempt + 1) : result;
 }

@@ -5,8 +5,10 @@ import type { SetupResult } from '../../core/contracts/setup.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { ProviderId } from '../../core/records.ts';
+import { byId } from '../../ui/dom.ts';
 import { askHost, messageOf } from '../helper-setup.ts';
 import { delay, onClick, writeLine } from '../setup-controls.ts';
+import { setShown } from '../setup-stage.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 import { claudeInstallPercent, formatClaudeReinstallProgress } from './claude-repair.ts';
 import { type InstallRace, isTerminal, READING_PAUSE_MS } from './install-race.ts';
@@ -37,9 +39,19 @@ interface RunningInstall {
   ledBy: 'page' | 'host';
 }
 
+/** Rejects as soon as the signal aborts, whatever becomes of the work. */
+function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason));
+    work.then(resolve, reject);
+  });
+}
+
 export class InstallScreen {
   private running: RunningInstall | null = null;
   private error: InstallError | null = null;
+  /** The helper's downloads have no deadline, since a slow line is no failure. The user may stop waiting. */
+  private download = new AbortController();
 
   constructor(
     private readonly hub: Hub,
@@ -52,6 +64,7 @@ export class InstallScreen {
     onClick('btn-install-provider-codex', () => this.running ?? this.show('codex'));
     onClick('btn-install-provider-claude', () => this.running ?? this.show('claude'));
     onClick('btn-codex-switch-account-install', () => this.running ?? this.switchCodexAccountFromInstall());
+    onClick('btn-cancel-install', () => this.download.abort());
     onClick('btn-checksum-continue', () => this.acceptChecksumMismatch());
     onClick('btn-checksum-retry', () => this.installProviderCli());
   }
@@ -73,10 +86,15 @@ export class InstallScreen {
     await this.lead(provider, async () => {
       const status = await readStatusAroundInstall(this.steps, provider);
       if (status?.installed) return this.continueAfterProviderInstall(provider, status);
-      const result = await this.download(provider);
+      const result = await this.downloadUnlessCancelled(provider);
+      if (!result) return;
       if (!result.success) throw new Error(result.error);
       await this.finishInstall(provider);
     });
+    // The button lost the keyboard while it was disabled.
+    if (this.shows(provider) && document.activeElement?.matches('body, #btn-cancel-install')) {
+      byId(this.error?.type === 'checksum' ? 'btn-checksum-retry' : 'btn-install-claude').focus();
+    }
   }
 
   /** An install that the host reported has ended, and somebody else has taken its result. */
@@ -123,30 +141,47 @@ export class InstallScreen {
     void this.hub.refreshModelOptions();
   }
 
-  private async download(provider: ProviderId): Promise<SetupResult> {
+  private async downloadUnlessCancelled(provider: ProviderId): Promise<SetupResult | null> {
+    this.download = new AbortController();
+    const { signal } = this.download;
+    setShown('btn-cancel-install', true);
+    try {
+      return await this.downloadCli(provider, signal);
+    } catch (error) {
+      if (signal.aborted) return null;
+      throw error;
+    } finally {
+      setShown('btn-cancel-install', false);
+    }
+  }
+
+  private async downloadCli(provider: ProviderId, signal: AbortSignal): Promise<SetupResult> {
     const { steps, race } = this;
     showProgress('Downloading...', 'unknown');
     if (provider === 'codex') {
-      return race.awaitProviderInstallResult(steps.installCodexCliViaShellOrHelper(), provider);
+      const install = steps.installCodexCliViaShellOrHelper(signal);
+      return race.awaitProviderInstallResult(untilAborted(install, signal), provider);
     }
-    if (provider === 'claude') await this.prepareClaudeCodeInstall();
+    if (provider === 'claude') await untilAborted(this.prepareClaudeCodeInstall(signal), signal);
     let isDecided = false;
     const install = steps.reinstallClaudeCliViaHelper({
+      signal,
       onProgress(progress) {
-        if (!isDecided) showProgress(formatClaudeReinstallProgress(progress), claudeInstallPercent(progress));
+        if (isDecided || signal.aborted) return;
+        showProgress(formatClaudeReinstallProgress(progress), claudeInstallPercent(progress));
       },
     });
-    const result = await race.awaitProviderInstallResult(install, provider);
+    const result = await race.awaitProviderInstallResult(untilAborted(install, signal), provider);
     isDecided = true;
     return result;
   }
 
   /** The helper first readies what Claude Code needs on this machine. */
-  private async prepareClaudeCodeInstall(): Promise<void> {
+  private async prepareClaudeCodeInstall(signal: AbortSignal): Promise<void> {
     const deadline = Date.now() + PREPARATION_LIMIT_MS;
     while (Date.now() < deadline) {
       const answer = await atMost(
-        this.steps.postHelperSetup('/setup/prepare-claude-code'),
+        this.steps.postHelperSetup('/setup/prepare-claude-code', undefined, { signal }),
         deadline - Date.now(),
       );
       if (!answer) break;
@@ -183,6 +218,8 @@ export class InstallScreen {
     const isOnScreen = this.shows(provider);
     if (isOnScreen)
       showProgress(describeInstallProgress(event), 'percent' in event ? event.percent : undefined);
+    // The host can't be told to stop, and gives up by itself when its download stalls.
+    if (this.running?.provider === provider) setShown('btn-cancel-install', false);
     if (isTaken || this.running?.ledBy === 'page') return;
     if (!isTerminal(event) && !isOnScreen) return;
     // An install that the host began by itself, or that has outlived a reload, takes the screen over.

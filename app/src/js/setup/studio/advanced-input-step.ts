@@ -2,9 +2,8 @@
 import type { Hub } from '../../core/hub.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { siteUrlFromConfig } from '../../core/urls.ts';
-import { localApiFetch } from '../../link/local-api-auth.ts';
 import { byId } from '../../ui/dom.ts';
-import { getHelperHttpBase } from '../helper-setup.ts';
+import { askHelper } from '../helper-setup.ts';
 import { type AdvancedInputOutcome, recordAdvancedInput } from '../onboarding-flags.ts';
 import { writeLine } from '../setup-controls.ts';
 import type { SetupSteps } from '../setup-steps.ts';
@@ -13,7 +12,7 @@ import { enableStudioMCPServerFromSetup, getStudioMCPServerStatusFromSetup } fro
 const CONNECTION_POLL_INTERVAL_MS = 1500;
 
 export async function getAdvancedInputConnectionStatus(wsUrl: string | null): Promise<boolean> {
-  const response = await localApiFetch(`${await getHelperHttpBase(wsUrl)}/health`, { cache: 'no-store' });
+  const response = await askHelper(wsUrl, '/health');
   if (!response.ok) throw new Error(`Health check failed (${response.status})`);
   const health: unknown = await response.json();
   return isRecord(health) && isRecord(health.studio) && health.studio.message_seen === true;
@@ -71,10 +70,18 @@ export class AdvancedInputStep {
     visit.addEventListener('abort', () => video.pause());
   }
 
+  /** One question at a time: unanswered ones would pile up in front of every other request to the helper. */
   private startAdvancedInputStatusPolling(visit: AbortSignal): void {
-    const ticks = setInterval(() => void this.refreshAdvancedInputStatus(), CONNECTION_POLL_INTERVAL_MS);
+    let isAsking = false;
+    const ask = async () => {
+      if (isAsking) return;
+      isAsking = true;
+      await this.refreshAdvancedInputStatus();
+      isAsking = false;
+    };
+    const ticks = setInterval(() => void ask(), CONNECTION_POLL_INTERVAL_MS);
     visit.addEventListener('abort', () => clearInterval(ticks));
-    void this.refreshAdvancedInputStatus();
+    void ask();
   }
 
   private async refreshAdvancedInputStatus(): Promise<void> {

@@ -1,10 +1,14 @@
 /** Every install of the Studio plugin: by the host, and by the helper where the host fails. */
+import { atMost } from '../../core/at-most.ts';
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
 
 /** Hands the account key to the installer. It exists only while an install runs. */
 const PLUGIN_BOOTSTRAP_STATE_FILE = 'quorvex-plugin-bootstrap.json';
+
+/** The plugin is one small file. A helper that hangs over it would keep the key's file and the button for good. */
+const HELPER_INSTALL_LIMIT_MS = 2 * 60_000;
 
 export interface PluginInstallOutcome extends SetupResult {
   installer: 'shell' | 'helper-fallback' | 'failed';
@@ -38,7 +42,8 @@ export async function installPluginWithHelperFallback(
     if (shell.success) return { ...shell, installer: 'shell' };
     console.warn('[plugin] The host could not install the plugin; trying the helper:', shell.error);
     const helper = await attempt(
-      () => post('/setup/install-plugin'),
+      async () =>
+        (await atMost(post('/setup/install-plugin'), HELPER_INSTALL_LIMIT_MS)) ?? 'No answer in time',
       'Helper fallback installer returned an unsuccessful result',
     );
     if (helper.success) return { ...helper, installer: 'helper-fallback' };
