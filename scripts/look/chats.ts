@@ -16,6 +16,11 @@ export const look: FeatureLook = {
     'folder-key': ({ page }) => page.evaluate('app.projectManager.showFolderApiKeyModal("default")'),
     'new-project': ({ page }) => page.evaluate('app.showNewProjectModal()'),
     'new-chat': (run) => run.newChat(),
+    async 'project-menu'(run) {
+      await run.newChat();
+      await run.page.click('.project-header', { button: 'right' });
+    },
+    'hover-card': ({ page }) => page.hover('.project-header'),
     'delete-folder': ({ page }) => page.evaluate('app.showDeleteProjectModal("p", "Lanternfall")'),
   },
 };

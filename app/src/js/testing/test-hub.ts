@@ -213,6 +213,7 @@ function createAnswers(hub: TestHub): Answers {
       handleSteerAccepted: unanswered,
       handleSteerRejected: unanswered,
       getLastSentOp: unanswered,
+      isPreparingPrompt: () => false,
       wasLastRequestStopped: unanswered,
       getInFlightOp: unanswered,
       consumePendingCodexCompact: unanswered,

@@ -115,3 +115,12 @@ test('a closed dialog leaves the focus to a user who has gone on', async () => {
   await nextFrame();
   expect(document.activeElement?.id).toBe('input-message');
 });
+
+test('the keyboard goes to the composer when what opened the dialog has been deleted', async () => {
+  const opener = document.body.appendChild(el('button'));
+  opener.focus();
+  modals.showDeleteProjectModal('project-1');
+  remove.mockImplementationOnce(() => opener.remove());
+  modals.confirmDeleteProject();
+  await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));
+});

@@ -74,6 +74,8 @@ export class Modals implements ModalsApi {
   confirmDeleteChat(): void {
     const { pendingDeleteChat } = this.hub;
     if (!pendingDeleteChat) return;
+    // The button that opened the dialog goes with its row.
+    this.hub.modalFocusReturnTargets.delete(DELETE_CHAT);
     this.closeDeleteChatModal();
     void this.hub.chatManager.delete(pendingDeleteChat.chatId, pendingDeleteChat.projectId);
   }
@@ -114,6 +116,7 @@ export class Modals implements ModalsApi {
   confirmDeleteProject(): void {
     const { pendingDeleteProject } = this.hub;
     if (!pendingDeleteProject) return;
+    this.hub.modalFocusReturnTargets.delete(DELETE_PROJECT);
     this.closeDeleteProjectModal();
     this.hub.projectManager.delete(pendingDeleteProject.projectId);
   }

@@ -98,7 +98,9 @@ export class ChatActivation {
       return;
     }
     const imageCount = hub.getComposerImages(open.id).length;
-    if (open !== next && isUntouchedChat(open, { text, imageCount })) this.removeUntouched(open);
+    const isUnused =
+      isUntouchedChat(open, { text, imageCount }) && !hub.messageSender.isPreparingPrompt(open.id);
+    if (open !== next && isUnused) this.removeUntouched(open);
     else hub.stashPromptDraft(open.id, text);
   }
 
@@ -156,6 +158,8 @@ export class ChatActivation {
     const provider = (managed && hub.getProviderForModel(model)) || ownProvider;
 
     hub.selectModel(provider, model);
+    // What stands in for an unreadable chat has nothing to save or commit.
+    if (isUnwritableChat(chat)) return;
     if (!migrated && chat.provider === provider && chat.model === model) return;
     chat.provider = provider;
     chat.model = model;

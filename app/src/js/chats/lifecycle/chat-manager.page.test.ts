@@ -1,6 +1,8 @@
 /** Chats and the sidebar together, as the user works with them. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ComposerSend } from '../../conversation/sending/composer-send.ts';
 import type { Chat, Project } from '../../core/records.ts';
+import { validateApiKeyAtStartup } from '../../setup/sign-in/api-validation.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { el } from '../../ui/dom.ts';
 import { ProjectManager } from '../projects/project-manager.ts';
@@ -272,4 +274,28 @@ test('a closed folder holds the row of the open chat, and no other', async () =>
     await hub.chatManager.setActive(id);
     expect(titles()).toEqual([`Chat ${id}`]);
   }
+});
+
+test('a new chat stays while its first prompt waits for its pictures', async () => {
+  vi.spyOn(window, 'fetch').mockResolvedValue(new Response());
+  hub.apiKey = 'account';
+  await validateApiKeyAtStartup(hub.apiKey);
+  const dispatch = vi.fn();
+  const composer = new ComposerSend(hub, dispatch);
+  hub.messageSender.isPreparingPrompt = (chatId) => composer.isPreparingPrompt(chatId);
+  hub.messageSender.getExecutionSelection = vi.fn();
+  const chat = hub.chatManager.create();
+  vi.spyOn(hub, 'getComposerImages').mockReturnValueOnce([{ mime_type: 'image/gif', data: 'R0lG' }]);
+  composer.send(false);
+  await hub.chatManager.setActive('a');
+  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled());
+  expect(hub.projects[0]?.chats).toContain(chat);
+});
+
+test('opening a chat that can’t be read changes nothing of it', async () => {
+  const fields = { _storageState: 'error', model: 'gone', updatedAt: 5 } as const;
+  hub.projects[0]?.chats.push(usedChat('lost', fields));
+  await hub.chatManager.setActive('lost');
+  expect(hub.activeChat).toMatchObject(fields);
+  expect(hub.calls).not.toContain('chatSync.scheduleChatCommit');
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { el } from '../../ui/dom.ts';
 import { TitlebarTabs } from './titlebar-tabs.ts';
@@ -53,4 +54,12 @@ test('a closed tab stays closed while its neighbour is still loading', async () 
   hub.store.setActiveChat('a');
   await frame();
   expect(tabs()).toEqual(['b', 'c', 'a']);
+});
+
+test('the keyboard stays in the strip when it closes a tab', async () => {
+  new TitlebarTabs(hub).bind();
+  document.querySelector<HTMLElement>('.tab:not(.active) .tab-close')?.focus();
+  await userEvent.keyboard('{Enter}');
+  expect(tabs()).toEqual(['c', 'a']);
+  expect(document.activeElement).toBe(document.querySelector('.tab.active'));
 });

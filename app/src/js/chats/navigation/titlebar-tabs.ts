@@ -164,8 +164,11 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const chats = new Map(hub.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
     const exists = (id: string) => chats.has(id) || !hub.projectManager.treeIsKnown;
     this.keep(refreshTabs(this.tabs, { exists, activeId, closingId: this.closingId }));
+    const hadFocus = strip.querySelector(':focus-visible') !== null;
     placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
-    const active = strip.querySelector('.tab.active');
+    const active = strip.querySelector<HTMLElement>('.tab.active');
+    // The keyboard stays in the strip when its tab is closed or drawn anew.
+    if (hadFocus && !strip.contains(document.activeElement)) active?.focus({ preventScroll: true });
     if (active !== this.shownTab) active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     this.shownTab = active;
   }

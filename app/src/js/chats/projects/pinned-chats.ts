@@ -3,7 +3,7 @@ import { getJSON, setJSON } from '../../core/storage.ts';
 
 const PINNED_STORAGE_KEY = 'quorvex_pinned_chats_v1';
 
-export function loadPinned(stored: unknown): string[] {
+function loadPinned(stored: unknown): string[] {
   if (!Array.isArray(stored)) return [];
   return [...new Set(stored.filter((id) => typeof id === 'string' && id !== ''))];
 }

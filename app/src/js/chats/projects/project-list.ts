@@ -1,7 +1,7 @@
 /** Which chats the sidebar lists, and in which order. */
 import type { Chat, Project } from '../../core/records.ts';
 
-export const THREAD_PREVIEW_LIMIT = 5;
+const THREAD_PREVIEW_LIMIT = 5;
 const THREAD_PREVIEW_PAGE_SIZE = 5;
 
 /** Without repeated ids, newest first. */

@@ -100,7 +100,7 @@ function drawEntry({ action, label, icon: name, run, badge, danger }: MenuEntry)
 
 let close: (() => void) | null = null;
 
-export function closeProjectMenu(): void {
+function closeProjectMenu(): void {
   close?.();
 }
 

@@ -9,7 +9,7 @@ import { isUnwritableChat } from '../../core/storage-state.ts';
 import { fieldsOf, sanitizeChatForStorage } from './serialize-chat.ts';
 
 /** The site's copy names its files by the ids as they are. */
-export function getChatCommitPath(projectId: string, chatId: string): string {
+function getChatCommitPath(projectId: string, chatId: string): string {
   return `projects/${projectId}/chats/${chatId}.json`;
 }
 

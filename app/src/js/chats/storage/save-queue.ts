@@ -11,7 +11,7 @@ export function saveDelayFor(lastFlushLargestChatChars: number): number {
   return Math.min(LONGEST_SAVE_DELAY_MS, Math.max(SHORTEST_SAVE_DELAY_MS, cost));
 }
 
-export function retryDelayAfter(failures: number): number {
+function retryDelayAfter(failures: number): number {
   return Math.min(30_000, 10_000 * failures);
 }
 

@@ -22,6 +22,7 @@ export interface Submission {
 export class ComposerSend {
   /** The last of the sends that wait for pictures to be made smaller. */
   private outgoingDispatchChain: Promise<void> | null = null;
+  private readonly waiting = new Set<Submission>();
 
   constructor(
     private readonly hub: Hub,
@@ -50,6 +51,10 @@ export class ComposerSend {
       queueMode: typeof how === 'object' && how.mode === 'queue',
       submittedAt: Date.now(),
     });
+  }
+
+  isPreparingPrompt(chatId: string): boolean {
+    return [...this.waiting].some(({ chat }) => chat.id === chatId);
   }
 
   /** The composer keeps its content when the answer is no. */
@@ -90,7 +95,9 @@ export class ComposerSend {
       this.dispatch(submission);
       return;
     }
+    this.waiting.add(submission);
     const deferred = this.dispatchAfter(this.outgoingDispatchChain, submission).finally(() => {
+      this.waiting.delete(submission);
       if (this.outgoingDispatchChain === deferred) this.outgoingDispatchChain = null;
     });
     this.outgoingDispatchChain = deferred;

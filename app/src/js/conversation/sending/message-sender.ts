@@ -64,6 +64,10 @@ export class MessageSender implements MessageSenderApi {
     this.composer.send(how);
   }
 
+  isPreparingPrompt(chatId: string): boolean {
+    return this.composer.isPreparingPrompt(chatId);
+  }
+
   sendContent(
     content: string,
     skipAddMessage = false,

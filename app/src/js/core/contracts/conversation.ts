@@ -94,6 +94,8 @@ export interface MessageSenderApi {
   releaseOverdueQueues(): void;
   /** Resolves once the chat's turn has ended, at once when none runs. Hold the queue, or the next has begun by then. */
   waitForTurnEnd(chatId: string): Promise<void>;
+  /** A prompt has left the composer and waits for its pictures: it is in neither timeline nor queue yet. */
+  isPreparingPrompt(chatId: string): boolean;
   /** Ends the chat's turn, if one runs, because no frame will. */
   abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void;
   hasUnconfirmedTurnEnd(chatId: string): boolean;
