@@ -5,13 +5,14 @@ import { newFolder } from './lib/testing/new-folder.ts';
 import { createTestPlatform, type TestPlatform } from './lib/testing/test-platform.ts';
 
 /** What the helper and its port answer, and the order in which the host asked. */
-const helper = { portIsFree: true, starts: true, ready: [true], duringWait() {} };
+const helper = { portIsFree: true, starts: true, ready: [true], duringPortCheck() {}, duringWait() {} };
 const calls: string[] = [];
 
 vi.mock('./lib/system/process-utils.ts', async (original) => ({
   ...(await original<object>()),
   handleExistingInstance: async () => {
     calls.push('port check');
+    helper.duringPortCheck();
     return helper.portIsFree;
   },
 }));
@@ -47,7 +48,7 @@ beforeEach(() => {
     return process;
   });
   for (const stream of [process.stdout, process.stderr]) vi.spyOn(stream, 'on').mockReturnThis();
-  Object.assign(helper, { portIsFree: true, starts: true, ready: [true], duringWait() {} });
+  Object.assign(helper, { portIsFree: true, starts: true, ready: [true], duringPortCheck() {}, duringWait() {} });
   calls.length = 0;
   platform = createTestPlatform(newFolder());
 });
@@ -148,7 +149,6 @@ test('the exit ends a running check with all that it has started, and no further
 
 test.each([
   // what goes wrong, the last step taken, what the user sees
-  [{ portIsFree: false }, 'port check', []],
   [{ starts: false }, 'start', []],
   [{ ready: [false] }, 'wait', ['error: Server Startup Failed']],
 ])('%j ends the start without a window', async (fault, lastStep, shown) => {
@@ -157,6 +157,22 @@ test.each([
   expect(calls.slice(-2)).toEqual([lastStep, 'kill']);
   expect(platform.shown).toEqual(shown);
   expect(platform.windows).toEqual([]);
+});
+
+test('a helper on the port that the user wants to keep is not ended by the exit either', async () => {
+  helper.portIsFree = false;
+  const willQuit = vi.fn();
+  platform.app.on('will-quit', willQuit);
+  await start();
+  expect(willQuit).toHaveBeenCalled();
+  expect(calls).toEqual(['port check']);
+  expect(platform.windows).toEqual([]);
+});
+
+test('an application that is ended during the port check updates and starts nothing', async () => {
+  helper.duringPortCheck = () => processHooks.get('SIGTERM')?.();
+  await start();
+  expect(calls).toEqual(['port check']);
 });
 
 test('a user who ends the application while it starts hears nothing of a failure', async () => {

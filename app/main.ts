@@ -34,6 +34,8 @@ const REOPEN_WAIT = Object.freeze({ maxAttempts: 3, baseDelayMs: 100, maxDelayMs
 let platform: HostPlatform;
 let launch: Launch;
 let cleanupDone = false;
+/** Until then a helper on this machine is somebody else's, which the cleanup would end by its name. */
+let ownsHelperPort = false;
 let reopening = false;
 
 export function startHost(options: { platform: HostPlatform; launch: Launch }): void {
@@ -123,6 +125,8 @@ async function onAppReady(): Promise<void> {
   });
 
   if (!(await handleExistingInstance(helperServer.getPort(), platform.dialog))) return app.quit();
+  if (cleanupDone) return;
+  ownsHelperPort = true;
   await helperServer.updateHelperBinary();
   const started = await helperServer.startHelperServer();
   // Whoever ended the application meanwhile wants neither a window nor a word about the helper.
@@ -235,7 +239,7 @@ function cleanupOnExit(): void {
   if (cleanupDone) return;
   cleanupDone = true;
   rojo.killRojoServer();
-  helperServer.killHelperServer();
+  if (ownsHelperPort) helperServer.killHelperServer();
   endRunningCommands();
 }
 

@@ -19,7 +19,7 @@ beforeEach(() => {
   writeFileSync(join(folder, 'rojo'), ROJO);
   chmodSync(join(folder, 'rojo'), 0o755);
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
-  setMainWindow({ isDestroyed: () => false, webContents: { send } });
+  setMainWindow({ isDestroyed: () => false, webContents: { send, isDestroyed: () => false } });
 });
 
 afterEach(async () => {
@@ -41,6 +41,13 @@ function stopEvents(): unknown[] {
 }
 
 describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
+  test('tells nothing to a page that has gone before its window', async () => {
+    setMainWindow({ isDestroyed: () => false, webContents: { send, isDestroyed: () => true } });
+    serve('echo "no project" >&2; exit 1');
+    await startRojo(projectDir);
+    expect(send).not.toHaveBeenCalled();
+  });
+
   test('starts once, and a stop that was asked for is no crash', async () => {
     serve('echo "a warning" >&2; echo "Rojo server listening:"; exec sleep 30');
     expect(await startRojo(projectDir)).toEqual({ success: true, running: true, projectDir });

@@ -3,13 +3,13 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, resolve } from 'node:path';
-import type { HostWebContents, HostWindow } from '../../platform/host-platform.ts';
 import type { BridgeEvents, Result, RojoStartResult, RojoStatus } from '../../src/js/core/bridge.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { runCommand } from '../agent-cli/cli-command.ts';
 import { errorMessage } from '../system/errors.ts';
 import { findProgram } from '../system/find-program.ts';
 import { endProcess, endProcessNow, endsWithin } from '../system/process-utils.ts';
+import { type EventWindow, tellPage } from '../window/tell-page.ts';
 
 const ROJO = process.platform === 'win32' ? 'rojo.exe' : 'rojo';
 /** Where its installers put it, in the home folder or for all users. */
@@ -40,9 +40,6 @@ interface RojoServer {
   errorText: string;
 }
 
-/** Where output and end of the server are told. */
-type EventWindow = Pick<HostWindow, 'isDestroyed'> & { readonly webContents: Pick<HostWebContents, 'send'> };
-
 interface StartFailure {
   error: string;
   details?: string;
@@ -52,7 +49,8 @@ const STOPPED: StartFailure = { error: 'Rojo was stopped before it had started' 
 
 let rojoServer: RojoServer | undefined;
 let stoppedProcess: ChildProcess | undefined;
-let mainWindowRef: EventWindow | undefined;
+/** Where output and end of the server are told. */
+let mainWindowRef: EventWindow | null = null;
 
 export function setMainWindow(window: EventWindow): void {
   mainWindowRef = window;
@@ -62,7 +60,7 @@ function sendToRenderer<Event extends 'rojo-log' | 'rojo-stopped'>(
   event: Event,
   payload: BridgeEvents[Event],
 ): void {
-  if (mainWindowRef && !mainWindowRef.isDestroyed()) mainWindowRef.webContents.send(event, payload);
+  tellPage(mainWindowRef, event, payload);
 }
 
 export function getRojoStatus(): RojoStatus {

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { findFreePort } from '../../../peers/shared/free-port.ts';
 import { findListener, handleExistingInstance } from './process-utils.ts';
 
@@ -25,7 +25,7 @@ describe.skipIf(spawnSync('lsof', ['-v']).error)('a process on the port of the h
   });
 
   async function occupy(setUp = ''): Promise<void> {
-    const listen = `require('net').createServer().listen(${port}, '127.0.0.1', () => console.log('listening'))`;
+    const listen = `const server = require('net').createServer().listen(${port}, '127.0.0.1', () => console.log('listening'))`;
     other = spawn(process.execPath, ['-e', `${setUp}; ${listen}`], { stdio: ['ignore', 'pipe', 'inherit'] });
     if (other.stdout) await once(other.stdout, 'data');
   }
@@ -41,6 +41,19 @@ describe.skipIf(spawnSync('lsof', ['-v']).error)('a process on the port of the h
     expect(await handleExistingInstance(port, dialog, { terminated: 300, killed: 3000 })).toBe(true);
     expect(dialog.showMessageBox.mock.lastCall?.[0].detail).toContain(`port ${port} (PID: ${other?.pid})`);
     expect(dialog.showErrorBox).not.toHaveBeenCalled();
+  });
+
+  test('that leaves the port while the user is asked is left alone', async () => {
+    await occupy('process.on("SIGUSR2", () => server.close(() => console.log("left"))); setInterval(() => {}, 1000)');
+    dialog.showMessageBox.mockImplementation(async () => {
+      other?.kill('SIGUSR2');
+      if (other?.stdout) await once(other.stdout, 'data');
+      return KILL;
+    });
+    const kill = vi.spyOn(process, 'kill');
+    onTestFinished(() => kill.mockRestore());
+    expect(await handleExistingInstance(port, dialog)).toBe(true);
+    expect(kill).not.toHaveBeenCalled();
   });
 
   test('stays when the user prefers to exit', async () => {

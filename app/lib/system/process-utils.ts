@@ -37,6 +37,8 @@ export async function handleExistingInstance(
   }
 
   console.log('User chose to kill existing instance');
+  // The question may have stood for hours, and the id of a process that has ended is given to another.
+  if ((await getProcessOnPort(port)) !== pid) return true;
   await killProcessByPid(pid);
   if (await waitForPortRelease(port, pid, limitsMs.terminated)) return true;
   // On Windows the first end was already a forced one.

@@ -67,21 +67,41 @@ test('a file that this login cannot decrypt is kept beside the new one', async (
   expect((await readSecrets()).secrets).toEqual({ quorvex_api_key: 'newer' });
 });
 
-test.each([[['old']], [[]]])(
-  'a keychain that opens only later in the run loses nothing of %j',
-  async (before) => {
-    for (const key of before) await writeSecret('quorvex_api_key', key);
-    const safeStorage = {
-      ...createTestPlatform(userDataPath).safeStorage,
-      isEncryptionAvailable: () => false,
-    };
-    restart(safeStorage);
-    await readSecrets();
-    safeStorage.isEncryptionAvailable = () => true;
-    expect(await writeSecret('quorvex_api_key', 'new')).toEqual({ success: true });
-    expect(allStored()).toEqual(['new', ...before]);
-  },
-);
+test.each([
+  ['is locked', { isEncryptionAvailable: () => false }],
+  [
+    'fails once',
+    {
+      decryptString(): string {
+        throw new Error('The keychain does not answer');
+      },
+    },
+  ],
+])('what is stored counts again when a keychain that %s opens later in the run', async (_name, fault) => {
+  await writeSecret('quorvex_api_key', 'old');
+  await writeSecret('project-key:1', 'kept');
+  const working = createTestPlatform(userDataPath).safeStorage;
+  const safeStorage = { ...working, ...fault };
+  restart(safeStorage);
+  expect((await readSecrets()).secrets).toEqual({});
+  Object.assign(safeStorage, working);
+  expect(await writeSecret('quorvex_api_key', 'new')).toEqual({ success: true });
+  restart();
+  expect((await readSecrets()).secrets).toEqual({ quorvex_api_key: 'new', 'project-key:1': 'kept' });
+});
+
+test('what was changed while the keychain was locked holds over what it had stored', async () => {
+  await writeSecret('quorvex_api_key', 'signed out of');
+  await writeSecret('mcp:files', 'old');
+  const safeStorage = { ...createTestPlatform(userDataPath).safeStorage, isEncryptionAvailable: () => false };
+  restart(safeStorage);
+  await deleteSecret('quorvex_api_key');
+  await writeSecret('mcp:files', 'new');
+  safeStorage.isEncryptionAvailable = () => true;
+  await writeSecret('mcp:notes', 'token');
+  restart();
+  expect((await readSecrets()).secrets).toEqual({ 'mcp:files': 'new', 'mcp:notes': 'token' });
+});
 
 test("the page can't see, change or delete a secret of the host", async () => {
   await writeHostSecret('host:key', 'mine');

@@ -16,6 +16,7 @@ const OWNER_ONLY = 0o600;
 /** Secrets with names that begin so are the host's own: the page neither sees nor changes them. */
 const HOST_PREFIX = 'host:';
 type HostName = `${typeof HOST_PREFIX}${string}`;
+type Change = (secrets: Map<string, string>) => void;
 
 let safeStorage: HostSafeStorage;
 let secretsPath = '';
@@ -24,6 +25,8 @@ let storageReady: Promise<void>;
 let loading: Promise<Map<string, string>> | null = null;
 /** Whatever file there is could not be read or decrypted in this run. */
 let leftUnopened = false;
+/** Made while there was no protected storage to keep them. */
+let changesInMemory: Change[] = [];
 
 /** Before the platform is `ready`, its storage claims to be missing; whoever asks earlier waits. */
 export function init(options: {
@@ -35,6 +38,7 @@ export function init(options: {
   secretsPath = join(options.userDataPath, 'quorvex-secrets.bin');
   loading = null;
   leftUnopened = false;
+  changesInMemory = [];
 }
 
 function parseSecrets(text: string): Map<string, string> {
@@ -44,19 +48,34 @@ function parseSecrets(text: string): Map<string, string> {
   return new Map(entries);
 }
 
-async function load(): Promise<Map<string, string>> {
-  await storageReady;
-  // A locked keychain may open later in the run, and the first save then meets a file that nobody has read.
-  leftUnopened = !safeStorage.isEncryptionAvailable();
-  if (leftUnopened) return new Map();
+/** Null when there may be a file, but it can't be read or decrypted now. */
+async function openStored(): Promise<Map<string, string> | null> {
+  if (!safeStorage.isEncryptionAvailable()) return null;
   try {
     return parseSecrets(safeStorage.decryptString(await readFile(secretsPath)));
   } catch (error) {
     if (isMissingPath(error)) return new Map();
     console.error('[SECRETS] Failed to open the stored secrets:', errorMessage(error));
-    leftUnopened = true;
-    return new Map();
+    return null;
   }
+}
+
+async function load(): Promise<Map<string, string>> {
+  await storageReady;
+  const stored = await openStored();
+  leftUnopened = stored === null;
+  return stored ?? new Map();
+}
+
+/** A locked keychain may open later in the run. What it holds then counts again, with this run's changes on top. */
+async function loadForChange(): Promise<Map<string, string>> {
+  const known = await loadOnce();
+  const stored = leftUnopened ? await openStored() : null;
+  if (!stored) return known;
+  for (const apply of changesInMemory.splice(0)) apply(stored);
+  leftUnopened = false;
+  loading = Promise.resolve(stored);
+  return stored;
 }
 
 /** Another login or a restored backup: what the old key may still open is not destroyed, nor is an earlier such file. */
@@ -91,12 +110,13 @@ export async function readHostSecret(name: HostName): Promise<string | undefined
 }
 
 /** Makes the change last before it counts, so a failed one is not reported as done. */
-function change(apply: (secrets: Map<string, string>) => void): Promise<Result> {
+function change(apply: Change): Promise<Result> {
   return inOrder(secretsPath, async () => {
     try {
-      const secrets = new Map(await loadOnce());
+      const secrets = new Map(await loadForChange());
       apply(secrets);
       if (safeStorage.isEncryptionAvailable()) await save(secrets);
+      else changesInMemory.push(apply);
       loading = Promise.resolve(secrets);
       return { success: true };
     } catch (error) {

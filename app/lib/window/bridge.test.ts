@@ -79,6 +79,19 @@ test('the window buttons act on the window while there is one', async () => {
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
 });
 
+test('the page can bring its window back from the task bar', async () => {
+  await platform.request('window-minimize');
+  await platform.request('focus-window');
+  expect(window.isMinimized()).toBe(false);
+  expect(window.calls).toContain('focus');
+});
+
+test('events for a page that has gone before its window are dropped', () => {
+  window.webContents.destroyed = true;
+  expect(() => window.emit('focus')).not.toThrow();
+  expect(() => window.emit('query-session-end')).not.toThrow();
+});
+
 test('a changed transparency setting is stored, announced and answered', async () => {
   expect(await platform.request('set-transparency-setting', ['yes'])).toBe(true);
   expect(window.webContents.sent).toEqual([['transparency-setting', true]]);

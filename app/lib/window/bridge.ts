@@ -14,7 +14,7 @@ import * as pluginInstaller from '../studio/plugin.ts';
 import * as rojo from '../studio/rojo.ts';
 import { errorMessage } from '../system/errors.ts';
 import { deleteSecret, readSecrets, writeSecret } from '../system/secrets.ts';
-import { getMainWindow, isTrustedCaller, sendToPage } from './main-window.ts';
+import { focusMainWindow, getMainWindow, isTrustedCaller, sendToPage } from './main-window.ts';
 import { openExternal } from './open-external.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
 import { confirmSaveBeforeExit, whenHandedOverFilesAreWritten } from './page-save.ts';
@@ -70,6 +70,7 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
       else window?.maximize();
     },
     close: () => getMainWindow()?.close(),
+    focusWindow: focusMainWindow,
 
     isWindows11: () => isWindows11(),
     getTransparencySetting: () => getSetting('transparencyEnabled'),

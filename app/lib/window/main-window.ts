@@ -20,6 +20,7 @@ import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addre
 import { askPageToSave, holdUntilSaved } from './page-save.ts';
 import { guardPermissions } from './permissions.ts';
 import { appendRendererLog, readConsoleMessage } from './renderer-log.ts';
+import { tellPage } from './tell-page.ts';
 import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window-effects.ts';
 
 const RECOVERY_DELAY_MS = 500;
@@ -67,12 +68,11 @@ export function focusMainWindow(): void {
   window?.focus();
 }
 
-/** Events for a window that is gone are dropped. */
 export function sendToPage<Channel extends keyof BridgeEvents>(
   channel: Channel,
   payload: BridgeEvents[Channel],
 ): void {
-  getMainWindow()?.webContents.send(channel, payload);
+  tellPage(mainWindow, channel, payload);
 }
 
 /** Only the main frame of the main window, and only while it shows our own page. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addresses.ts';
 
 const installed: PagePlaces = {
@@ -31,4 +31,19 @@ test.each([
   expect(isAllowedNavigation(address, development)).toBe(navigatesInDevelopment);
   expect(mayUseBridge(String(address), installed)).toBe(calls);
   expect(mayUseBridge(String(address), development)).toBe(callsInDevelopment);
+});
+
+test('on Windows the shipped page is known whatever the case of its drive letter', async () => {
+  const [{ win32 }, url] = await Promise.all([import('node:path'), import('node:url')]);
+  vi.resetModules();
+  vi.doMock('node:path', () => win32);
+  vi.doMock('node:url', () => ({ fileURLToPath: (file: URL) => url.fileURLToPath(file, { windows: true }) }));
+  onTestFinished(() => {
+    vi.doUnmock('node:path');
+    vi.doUnmock('node:url');
+  });
+  const onWindows = await import('./page-addresses.ts');
+  const places = { ...installed, shippedPage: String.raw`c:\Quorvex Studio\src\index.html` };
+  expect(onWindows.mayUseBridge('file:///C:/Quorvex%20Studio/src/index.html', places)).toBe(true);
+  expect(onWindows.mayUseBridge('file:///D:/Quorvex%20Studio/src/index.html', places)).toBe(false);
 });

@@ -1,4 +1,5 @@
 /** Which addresses the main window may show, and which of them may use the bridge. */
+import { relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export interface PagePlaces {
@@ -22,7 +23,8 @@ export function isAllowedNavigation(address: unknown, places: PagePlaces): boole
 
 function isShippedPage(url: URL, shippedPage: string): boolean {
   try {
-    return fileURLToPath(url) === shippedPage;
+    // On Windows an address has its drive letter in upper case, the application's path as it was typed.
+    return relative(fileURLToPath(url), shippedPage) === '';
   } catch {
     return false; // The address of a file on another computer has no local path.
   }

@@ -1,8 +1,8 @@
 /** Before the window closes or the helper is stopped, the page saves what it still holds. Nobody is asked. */
 import type { HostEndEvent, HostWindow } from '../../platform/host-platform.ts';
 import { atMost } from '../../src/js/core/at-most.ts';
-import type { BridgeEvents } from '../../src/js/core/bridge.ts';
 import { pendingFileWork } from './page-files.ts';
+import { hasPage, tellPage } from './tell-page.ts';
 
 /** A page that hangs must not keep the application from ending. */
 const SAVE_LIMIT_MS = 3000;
@@ -17,7 +17,7 @@ export function confirmSaveBeforeExit(): void {
 }
 
 export function askPageToSave(window: HostWindow): void {
-  window.webContents.send('save-before-exit' satisfies keyof BridgeEvents);
+  tellPage(window, 'save-before-exit', undefined);
 }
 
 async function letPageSave(window: HostWindow): Promise<void> {
@@ -36,8 +36,7 @@ export function holdUntilSaved(
   event: HostEndEvent,
   endAgain: () => void,
 ): boolean {
-  // A page that closes itself is gone before its window, and the framework throws at whoever speaks to it.
-  if (!window || window.webContents.isDestroyed()) return false;
+  if (!window || !hasPage(window)) return false;
   const save = saves.get(window) ?? letPageSave(window);
   if (save === 'over') return false;
   saves.set(window, save);

@@ -116,6 +116,8 @@ export interface BridgeRequests {
   minimize(): void;
   maximize(): void;
   close(): void;
+  /** Brings the window to the front, which a page can't do by itself in the desktop framework. */
+  focusWindow(): void;
   getTheme(): 'dark' | 'light';
   isWindows11(): boolean;
   getTransparencySetting(): boolean;
@@ -159,6 +161,7 @@ export const REQUEST_CHANNELS = Object.freeze({
   minimize: 'window-minimize',
   maximize: 'window-maximize',
   close: 'window-close',
+  focusWindow: 'focus-window',
   getTheme: 'get-theme',
   isWindows11: 'is-windows-11',
   getTransparencySetting: 'get-transparency-setting',

@@ -1,6 +1,7 @@
 /** Tells a user who is looking elsewhere that a turn has finished: a chime, and a notification that opens its chat. */
 import type { TaskNotificationManagerApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { shellBridge } from '../../core/platform.ts';
 import { getRaw, KEYS, set } from '../../core/storage.ts';
 import { playChime } from './chime.ts';
 
@@ -106,6 +107,8 @@ export class TaskNotificationManager implements TaskNotificationManagerApi {
     );
     notification.addEventListener('click', () => {
       window.focus();
+      // The chat opens all the same in a window that stays behind.
+      shellBridge()?.focusWindow?.().catch(() => {});
       if (context) void this.hub.chatManager.setActive(chatId, context.projectId);
       notification.close();
     });
