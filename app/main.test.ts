@@ -48,7 +48,13 @@ beforeEach(() => {
     return process;
   });
   for (const stream of [process.stdout, process.stderr]) vi.spyOn(stream, 'on').mockReturnThis();
-  Object.assign(helper, { portIsFree: true, starts: true, ready: [true], duringPortCheck() {}, duringWait() {} });
+  Object.assign(helper, {
+    portIsFree: true,
+    starts: true,
+    ready: [true],
+    duringPortCheck() {},
+    duringWait() {},
+  });
   calls.length = 0;
   platform = createTestPlatform(newFolder());
 });

@@ -1,7 +1,7 @@
 /** Where the maker of Claude Code hands out its builds, and which one fits this machine. */
 
 import { errorMessage } from '../system/errors.ts';
-import { type RequestRule, requestText, schemesBehind } from '../system/request.ts';
+import { MAX_REDIRECTS, type RequestRule, requestText, schemesBehind } from '../system/request.ts';
 import { LOOKUP_TIMEOUT_MS } from './cli-download.ts';
 
 export interface DistributionOptions {
@@ -33,7 +33,7 @@ function known(): DistributionOptions {
 /** How the distribution is asked, for texts and programs alike. */
 export function distributionRule(): Pick<RequestRule, 'schemes' | 'redirectStatuses' | 'maxRedirects'> {
   const schemes = schemesBehind(known().installScriptUrl);
-  return { schemes, redirectStatuses: [301, 302], maxRedirects: 4 };
+  return { schemes, redirectStatuses: [301, 302], maxRedirects: MAX_REDIRECTS };
 }
 
 async function fetchText(url: string): Promise<string> {

@@ -78,11 +78,15 @@ function describeAccount(tokens: Fields): Omit<CodexAccount, 'authPath' | 'lastR
 /** Empty for a token of another kind. */
 function decodeJwtPayload(token: unknown): Fields {
   const payload = typeof token === 'string' ? token.split('.')[1] : undefined;
+  const claims = decodeBase64UrlJson(payload ?? '');
+  return isRecord(claims) ? claims : {};
+}
+
+function decodeBase64UrlJson(text: string): unknown {
   try {
-    const claims: unknown = JSON.parse(Buffer.from(payload ?? '', 'base64url').toString('utf8'));
-    return isRecord(claims) ? claims : {};
+    return JSON.parse(Buffer.from(text, 'base64url').toString('utf8'));
   } catch {
-    return {};
+    return null;
   }
 }
 

@@ -1,7 +1,13 @@
 /** The latest release of the Codex CLI on GitHub, and its files for this machine. */
 
 import { errorMessage } from '../system/errors.ts';
-import { REDIRECT_STATUSES, type RequestRule, requestText, schemesBehind } from '../system/request.ts';
+import {
+  MAX_REDIRECTS,
+  REDIRECT_STATUSES,
+  type RequestRule,
+  requestText,
+  schemesBehind,
+} from '../system/request.ts';
 import { LOOKUP_TIMEOUT_MS } from './cli-download.ts';
 
 export interface ReleaseAsset {
@@ -34,7 +40,7 @@ export function releaseRule(
     headers: { 'User-Agent': 'quorvex-desktop', Accept: accept },
     schemes: schemesBehind(githubApi),
     redirectStatuses: REDIRECT_STATUSES,
-    maxRedirects: 4,
+    maxRedirects: MAX_REDIRECTS,
   };
 }
 

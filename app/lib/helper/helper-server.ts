@@ -375,11 +375,15 @@ async function stopHelperServerForRecovery(): Promise<void> {
   if (!child) return;
   intentionallyStoppedProcesses.add(child);
   await endProcess(child);
-  if (!(await endsWithin(child, timing.stopGraceMs))) {
-    child.kill('SIGKILL');
-    await endsWithin(child, timing.killGraceMs);
-  }
+  await waitForProcessClose(child);
   clearHelperServerIfCurrent(child);
+}
+
+/** One that takes too long is killed. */
+async function waitForProcessClose(child: ChildProcess): Promise<void> {
+  if (await endsWithin(child, timing.stopGraceMs)) return;
+  child.kill('SIGKILL');
+  await endsWithin(child, timing.killGraceMs);
 }
 
 /**

@@ -8,6 +8,7 @@ import { shareAnswer } from '../agent-cli/shared-answer.ts';
 import { replaceFile } from '../system/replace-file.ts';
 import {
   isPassingFailure,
+  MAX_REDIRECTS,
   REDIRECT_STATUSES,
   type RequestRule,
   requestText,
@@ -87,7 +88,7 @@ function fetchText(url: string): Promise<string> {
     // The version record may name any address.
     schemes: schemesBehind(siteUrl),
     redirectStatuses: REDIRECT_STATUSES,
-    maxRedirects: 4,
+    maxRedirects: MAX_REDIRECTS,
     accepts: (status) => status >= 200 && status < 300,
     idleTimeoutMs: REQUEST_TIMEOUT_MS,
   };
@@ -114,9 +115,11 @@ interface Release {
 }
 
 async function fetchRelease(): Promise<Release> {
-  const record: { version?: unknown; hash?: unknown; download_url?: unknown } = Object(
-    await fetchJson(`${known().siteUrl}/plugin/version`),
-  );
+  return extractVersionInfo(await fetchJson(`${known().siteUrl}/plugin/version`));
+}
+
+function extractVersionInfo(answer: unknown): Release {
+  const record: { version?: unknown; hash?: unknown; download_url?: unknown } = Object(answer);
   const version = typeof record.version === 'string' ? record.version : undefined;
   return {
     version,

@@ -44,7 +44,9 @@ describe.skipIf(spawnSync('lsof', ['-v']).error)('a process on the port of the h
   });
 
   test('that leaves the port while the user is asked is left alone', async () => {
-    await occupy('process.on("SIGUSR2", () => server.close(() => console.log("left"))); setInterval(() => {}, 1000)');
+    await occupy(
+      'process.on("SIGUSR2", () => server.close(() => console.log("left"))); setInterval(() => {}, 1000)',
+    );
     dialog.showMessageBox.mockImplementation(async () => {
       other?.kill('SIGUSR2');
       if (other?.stdout) await once(other.stdout, 'data');

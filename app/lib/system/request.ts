@@ -43,6 +43,8 @@ export interface FileRule extends RequestRule {
 }
 
 export const REDIRECT_STATUSES: readonly number[] = Object.freeze([301, 302, 307, 308]);
+/** How many the downloads of CLIs and plugin follow in a row; the fifth fails. */
+export const MAX_REDIRECTS = 4;
 
 /** For what a configured address leads to: plain http only where that address itself is plain http, as local ones are. */
 export function schemesBehind(address: string): RequestRule['schemes'] {

@@ -112,3 +112,15 @@ test('a newer notification takes the older one’s place, and has its own ten se
   await vi.advanceTimersByTimeAsync(1000);
   expect(shown[1]?.isClosed).toBe(true);
 });
+
+test('a click has the host bring the window forward, and opens the chat even when that fails', async () => {
+  const focusWindow = vi.fn().mockRejectedValue(new Error('No such request'));
+  vi.stubGlobal('shellBridge', { focusWindow });
+  const setActive = vi.fn();
+  Object.assign(hub.chatManager, { setActive });
+  blur();
+  await end();
+  shown[0]?.dispatchEvent(new Event('click'));
+  expect(focusWindow).toHaveBeenCalled();
+  expect(setActive).toHaveBeenCalledWith('a', expect.any(String));
+});

@@ -108,7 +108,9 @@ export class TaskNotificationManager implements TaskNotificationManagerApi {
     notification.addEventListener('click', () => {
       window.focus();
       // The chat opens all the same in a window that stays behind.
-      shellBridge()?.focusWindow?.().catch(() => {});
+      shellBridge()
+        ?.focusWindow?.()
+        .catch(() => {});
       if (context) void this.hub.chatManager.setActive(chatId, context.projectId);
       notification.close();
     });
