@@ -138,6 +138,39 @@ test('only Cancel and its like discard what was typed', async () => {
   expect(await fieldValue('input-custom-prompt')).not.toContain('Typed.');
 });
 
+test.each([
+  ['skills', 'new', 'skill-name-input'],
+  ['mcp', 'add', 'mcp-server-name-input'],
+])('an editor of the section %s keeps its text until Cancel', async (section, control, field) => {
+  const reopenAfter = async (closer: string) => {
+    await run.click(closer);
+    await untilClosed();
+    await run.click('#btn-settings');
+    await run.click(`[data-settings-section="${section}"]`);
+  };
+  await run.click(`[data-settings-section="${section}"]`);
+  await run.click(`#${section}-panel [data-control="${control}"]`);
+  await run.page.keyboard.type('Half');
+  await reopenAfter('#titlebar-tab-strip .tab');
+  await reopenAfter('#btn-save-settings');
+  expect(await fieldValue(field)).toBe('Half');
+  await run.waitForText('One edit is not saved yet', '#toasts');
+  await run.click('.toast-close');
+  await reopenAfter('#btn-cancel-settings');
+  expect(await run.page.$(`#${field}`)).toBeNull();
+  await run.click('[data-settings-section="general"]');
+});
+
+test('a prompt that arrives after the page has opened is not overwritten by its untouched field', async () => {
+  await run.page.evaluate('app.projectManager.syncManager.saveHelperSettings({ customPrompt: "Stored." })');
+  await run.click('#btn-save-settings');
+  await untilClosed();
+  expect(await run.page.evaluate('app.projectManager.syncManager.loadHelperSettings()')).toMatchObject({
+    customPrompt: 'Stored.',
+  });
+  await run.click('#btn-settings');
+});
+
 test('a new key reaches the helper, and then the other apps', async () => {
   const frames = await watchFrames<{ type?: string; api_key?: string }>(run);
   const key = await run.peers.createAccount();

@@ -1,5 +1,6 @@
 import { QuorvexApp } from './app.ts';
 import { openSecrets } from './core/secrets.ts';
+import { showSecretNotStoredToast } from './settings/not-stored-toast.ts';
 import { coverWorkspaceOfNewUser } from './setup/setup-stage.ts';
 import { installGlobalRendererDiagnostics } from './wiring/error-reporter.ts';
 import { wireTitlebar } from './wiring/wire-titlebar.ts';
@@ -14,7 +15,7 @@ async function start(): Promise<void> {
   // The window can be closed however long the start takes, and even when it fails.
   wireTitlebar();
   coverWorkspaceOfNewUser();
-  globalThis.app = new QuorvexApp(await openSecrets());
+  globalThis.app = new QuorvexApp(await openSecrets(showSecretNotStoredToast));
 }
 
 document.addEventListener('DOMContentLoaded', () => void start());

@@ -17,7 +17,7 @@ test.each([
   const writeSecret = vi.fn(async () => result);
   vi.stubGlobal('shellBridge', { readSecrets: async () => ({ persistent: true, secrets }), writeSecret });
 
-  const { get } = await openSecrets();
+  const { get } = await openSecrets(vi.fn());
   expect(get('quorvex_api_key')).toBe(inForce);
   await new Promise((resolve) => setTimeout(resolve));
   expect(localStorage.getItem('quorvex_api_key')).toBe(left);
@@ -29,7 +29,21 @@ test('secrets that cannot be read sign the user out, and no older key takes thei
   const writeSecret = vi.fn(async () => ({ success: true }));
   vi.stubGlobal('shellBridge', { readSecrets: () => Promise.reject(new Error('locked')), writeSecret });
 
-  expect((await openSecrets()).get('quorvex_api_key')).toBe('');
+  expect((await openSecrets(vi.fn())).get('quorvex_api_key')).toBe('');
   expect(writeSecret).not.toHaveBeenCalled();
   expect(localStorage.getItem('quorvex_api_key')).toBe('plain');
+});
+
+test('a write that the host refuses is told, and saving the same value tries again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const writeSecret = vi.fn(async () => ({ success: true })).mockResolvedValueOnce({ success: false });
+  vi.stubGlobal('shellBridge', { readSecrets: async () => ({ persistent: true, secrets: {} }), writeSecret });
+  const onNotStored = vi.fn();
+  const secrets = await openSecrets(onNotStored);
+
+  secrets.set('name', 'value');
+  await vi.waitFor(() => expect(onNotStored).toHaveBeenCalledOnce());
+  secrets.set('name', 'value');
+  secrets.set('name', 'value');
+  expect(writeSecret).toHaveBeenCalledTimes(2);
 });

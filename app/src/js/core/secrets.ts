@@ -7,8 +7,9 @@ const ACCOUNT_KEY = 'quorvex_api_key';
 /**
  * Reads every secret once, so that the hub has the account key at hand while it is built, and writes through.
  * Without a host, or without protected storage on the machine, secrets last for this run.
+ * `onNotStored` hears of a change that the host could not make last.
  */
-export async function openSecrets(): Promise<SecretsApi> {
+export async function openSecrets(onNotStored: () => void): Promise<SecretsApi> {
   const bridge = shellBridge();
   let isReadable = true;
   const snapshot = await bridge?.readSecrets?.().catch((error: unknown) => {
@@ -17,17 +18,21 @@ export async function openSecrets(): Promise<SecretsApi> {
     isReadable = false;
   });
   const secrets = new Map(Object.entries(snapshot?.secrets ?? {}));
+  /** Names whose last write failed: saving the same value again must reach the host. */
+  const notStored = new Set<string>();
 
   /** In force at once; true when the host has taken it too. */
   async function keep(name: string, value: string): Promise<boolean> {
     if (value) secrets.set(name, value);
     else secrets.delete(name);
+    notStored.delete(name);
     try {
       const result = await (value ? bridge?.writeSecret?.(name, value) : bridge?.deleteSecret?.(name));
       if (result?.success === false) throw new Error(result.error);
       return result !== undefined;
     } catch (error) {
       console.error('[SECRETS] Could not store a secret:', error);
+      notStored.add(name);
       return false;
     }
   }
@@ -44,7 +49,8 @@ export async function openSecrets(): Promise<SecretsApi> {
     persistent: snapshot?.persistent ?? false,
     get: (name) => secrets.get(name) ?? '',
     set(name, value) {
-      if ((secrets.get(name) ?? '') !== value) void keep(name, value);
+      if ((secrets.get(name) ?? '') === value && !notStored.has(name)) return;
+      void keep(name, value).then(() => notStored.has(name) && onNotStored());
     },
   };
 }

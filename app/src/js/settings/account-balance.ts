@@ -40,11 +40,34 @@ export async function fetchAccount(url: string, apiKey: string, signal?: AbortSi
 }
 
 export class AccountBalanceCounter {
+  /** The key under which the held figures came. */
+  private figuresKey: string | null = null;
+
   constructor(private readonly hub: Hub) {}
+
+  /** The new account's figures may never come, and until they do the previous one's would pass for them. */
+  forgetPreviousAccount(): void {
+    const { hub } = this;
+    const apiKey = hub.getEffectiveApiKey();
+    const isOfAnother = this.figuresKey !== null && this.figuresKey !== apiKey;
+    this.figuresKey = apiKey;
+    if (!isOfAnother) return;
+    hub.latestAccountBalancePayload = null;
+    hub.latestManagedAiCreditsBalance = null;
+    this.clearBalance();
+    hub.syncComposerFooterControls();
+  }
+
+  clearBalance(): void {
+    this.hub.accountCreditsBalance = null;
+    this.hub.updateCredits({ actionsRemaining: null, actionsLimit: null });
+    this.hideActionsDisplay();
+  }
 
   /** True when the payload held a balance. */
   applyAccountBalancePayload(payload: unknown): boolean {
     const { hub } = this;
+    this.forgetPreviousAccount();
     const stated = getAccountPayloadManagedMode(payload);
     const isStale = stated !== null && hub.shouldPreserveLocalAiModeChoice('edge_balance', stated);
     const balance = normalizeAccountBalancePayload(payload, {
@@ -75,6 +98,7 @@ export class AccountBalanceCounter {
   applyManagedAiCreditsPayload(payload: unknown): boolean {
     const amount = readManagedAmount(payload);
     if (amount === null) return false;
+    this.forgetPreviousAccount();
     this.hub.latestManagedAiCreditsBalance = managedBalance(amount);
     if (!this.hub.useQuorvexCredits) {
       this.hub.applyPendingQuorvexCreditsDefaultMigration();

@@ -172,3 +172,22 @@ test('credits of one account never show under another key', async () => {
   expect(await balance.refreshManagedAiCredits()).toBeNull();
   expect(hub.actionsRemaining).toBeNull();
 });
+
+test.each([
+  ['no key', '', 200],
+  ['a key whose load fails', 'another', 500],
+])('a change to %s takes the previous balance away', async (_case, key, status) => {
+  hub.recordAiModeUserChoice(true);
+  hub.useQuorvexCredits = true;
+  request.mockImplementation(async () => answer({ credits_remaining: 5 }));
+  await sync.loadFromEdge();
+  expect(hub.actionsRemaining).toBe(5);
+
+  hub.apiKey = key;
+  request.mockImplementation(async () => answer({}, status));
+  await sync.loadFromEdge();
+  // A switch of the route shows the latest payload again.
+  sync.applySettingsValues({ use_quorvex_credits: true }, 'ui_optimistic');
+  expect([hub.actionsRemaining, hub.latestManagedAiCreditsBalance]).toEqual([null, null]);
+  expect(document.querySelector('#actions-counter.hidden')).not.toBeNull();
+});

@@ -114,11 +114,7 @@ export class AccountSync {
 
   private showBalanceOfRoute(managed: boolean): void {
     const { hub, balance } = this;
-    if (!managed && hub.accountCreditsBalance?.type === MANAGED) {
-      hub.accountCreditsBalance = null;
-      hub.updateCredits({ actionsRemaining: null, actionsLimit: null });
-      balance.hideActionsDisplay();
-    }
+    if (!managed && hub.accountCreditsBalance?.type === MANAGED) balance.clearBalance();
     const latest = hub.latestAccountBalancePayload;
     const stated = getAccountPayloadManagedMode(latest);
     if (latest && (stated === null || stated === managed)) balance.applyAccountBalancePayload(latest);
@@ -134,6 +130,7 @@ export class AccountSync {
     refreshManagedCredits = true,
   }: LoadOptions = {}): Promise<void> {
     const { hub } = this;
+    this.balance.forgetPreviousAccount();
     const apiKey = hub.getEffectiveApiKey();
     if (!apiKey) return;
     const hasLimit = Number.isFinite(timeoutMs) && timeoutMs > 0;

@@ -12,6 +12,7 @@ import { siteUrlFromConfig } from '../core/urls.ts';
 import { clearApiKeyValidation, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
 import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reasoning/setting.ts';
 import { byId } from '../ui/dom.ts';
+import { showNoticeToast } from '../ui/notice-toast.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
 import { AccountSync, type LoadOptions } from './account-sync.ts';
 import { McpServersSettingsPanel } from './mcp/mcp-panel.ts';
@@ -40,6 +41,10 @@ export class Settings implements SettingsApi {
   /** The list of sections stands in the sidebar's place, which opens for it. */
   private hasOpenedSidebar = false;
   private isBound = false;
+  /** The page was last closed in a way that discards nothing. */
+  private keepsEdits = false;
+  /** What the prompt's field was filled with. */
+  private loadedPrompt = '';
 
   constructor(private readonly hub: Hub) {
     this.balance = new AccountBalanceCounter(hub);
@@ -54,7 +59,8 @@ export class Settings implements SettingsApi {
     this.hub.captureModalFocus(PAGE);
     this.setShown(true);
     this.fillAccount();
-    byId('input-custom-prompt', HTMLTextAreaElement).value = getRaw(KEYS.customPrompt) ?? '';
+    this.loadedPrompt = getRaw(KEYS.customPrompt) ?? '';
+    byId('input-custom-prompt', HTMLTextAreaElement).value = this.loadedPrompt;
     this.check('collapse-thinking-checkbox', isHideThinkingEnabled());
     syncCodexPlaytestSubagentSelect(this.hub);
     this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
@@ -67,14 +73,15 @@ export class Settings implements SettingsApi {
     this.renderStylePanel.open();
     this.openMcpServersPanel();
     void updatePluginStatus();
-    void this.hub.skillsManager.openPanel();
+    void this.hub.skillsManager.openPanel({ keepEdits: this.keepsEdits });
     // By then the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());
     await Promise.all([this.fillTransparency(), this.updateAdvancedInputAction()]);
   }
 
-  close(): void {
+  close({ keepEdits = false } = {}): void {
     if (!this.isShown) return;
+    this.keepsEdits = keepEdits;
     this.hub.closeComposerDropdowns();
     this.setShown(false);
     clearApiKeyValidation('input-api-key', 'api-key-error');
@@ -84,7 +91,7 @@ export class Settings implements SettingsApi {
   leave(): void {
     if (!this.isShown) return;
     this.unsaved.keep();
-    this.close();
+    this.close({ keepEdits: true });
   }
 
   async save(): Promise<void> {
@@ -96,6 +103,10 @@ export class Settings implements SettingsApi {
     const key = keyField.value.trim();
     const isKnownValid = keyField.classList.contains('input-valid');
     const isNewKey = key !== hub.apiKey;
+    // Before the wait, during which the page can be closed and filled anew.
+    const subagentModel = byId('codex-playtest-subagent-select', HTMLSelectElement).value;
+    const notifies = byId('task-completion-notifications-checkbox', HTMLInputElement).checked;
+    const playsSound = byId('task-completion-sound-checkbox', HTMLInputElement).checked;
 
     const saveButton = byId('btn-save-settings', HTMLButtonElement);
     saveButton.disabled = true;
@@ -104,22 +115,29 @@ export class Settings implements SettingsApi {
     ).finally(() => {
       saveButton.disabled = false;
     });
-    hub.setCodexPlaytestSubagentModelPreference(
-      byId('codex-playtest-subagent-select', HTMLSelectElement).value,
-    );
+    hub.setCodexPlaytestSubagentModelPreference(subagentModel);
     hub.setAddQuorvexMCPServerEnabled(byId('add-quorvex-mcp-server-checkbox', HTMLInputElement).checked);
-    hub.taskNotificationManager.setEnabled(
-      byId('task-completion-notifications-checkbox', HTMLInputElement).checked,
-    );
-    hub.taskNotificationManager.setSoundEnabled(
-      byId('task-completion-sound-checkbox', HTMLInputElement).checked,
-    );
+    hub.taskNotificationManager.setEnabled(notifies);
+    hub.taskNotificationManager.setSoundEnabled(playsSound);
     hub.setAccountKey(key);
-    if (isPromptSaved) this.close();
+    if (isPromptSaved) this.closeAfterSave();
     else hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
     if (key) void validateApiKeyAtStartup(key);
     if (isNewKey) await this.switchAccount(key);
+  }
+
+  /** Save doesn't reach into the editors of skills and servers, though it looks as if it did. */
+  private closeAfterSave(): void {
+    if (!this.isShown) return;
+    for (const panel of byId(PAGE).querySelectorAll<HTMLElement>('.settings-panel:has(.is-edited)')) {
+      showNoticeToast({
+        icon: 'triangle-alert',
+        title: 'One edit is not saved yet',
+        detail: `It is still open in Settings > ${panel.dataset.title}. Finish it there with its own button.`,
+      });
+    }
+    this.close({ keepEdits: true });
   }
 
   /**
@@ -127,6 +145,8 @@ export class Settings implements SettingsApi {
    * False when the text stands nowhere but in its field.
    */
   private async saveCustomPrompt(customPrompt: string): Promise<boolean> {
+    // A page that opened during a slow start shows the local copy, which may be older than the helper's, or empty.
+    if (customPrompt === this.loadedPrompt) return true;
     const saved = await this.hub.projectManager.syncManager.saveHelperSettings({ customPrompt });
     if (saved === false) {
       console.warn('[STORAGE] Durable custom prompt save failed; keeping the previous prompt');
@@ -134,6 +154,7 @@ export class Settings implements SettingsApi {
     }
     set(KEYS.customPrompt, customPrompt);
     this.hub.customPrompt = customPrompt;
+    this.loadedPrompt = customPrompt;
     return true;
   }
 
@@ -159,7 +180,7 @@ export class Settings implements SettingsApi {
       postSetup: (path, body) => hub.setupFlow.postHelperSetup(path, body),
       selectDirectory: async () => (await shellBridge()?.selectDirectory?.()) ?? null,
     });
-    void this.mcpServersPanel.open();
+    void this.mcpServersPanel.open({ keepEdits: this.keepsEdits });
   }
 
   private get isShown(): boolean {
@@ -265,7 +286,9 @@ export class Settings implements SettingsApi {
 
   // ---- the account
 
+  /** Every change of the key in force comes by here, also one to no key. */
   syncActiveApiKeyToServerBridge(): void {
+    this.balance.forgetPreviousAccount();
     this.hub.wsManager.send({ type: 'set_api_key', api_key: this.hub.getEffectiveApiKey() });
   }
 

@@ -1,3 +1,4 @@
+import type { SkillsManagerApi } from '../core/contracts/settings.ts';
 import { byId, el } from '../ui/dom.ts';
 import { loadOnce, loadScript } from '../ui/load-bundle.ts';
 import { messageOf } from './format/wording.ts';
@@ -14,11 +15,11 @@ export const loadSkillsBundle = loadOnce(async (): Promise<SkillsBundle> => {
 });
 
 /** The panel is built at the first opening, and serves all later ones. */
-export function panelOpener(manager: SkillsLibrary): () => Promise<void> {
+export function panelOpener(manager: SkillsLibrary): SkillsManagerApi['openPanel'] {
   const loadPanel = loadOnce(async () => new (await loadSkillsBundle()).SkillsSettingsPanel(manager));
-  return async () => {
+  return async (options) => {
     try {
-      (await loadPanel()).open();
+      (await loadPanel()).open(options);
     } catch (error) {
       console.error('[SKILLS] Could not open the skills page:', error);
       byId('skills-user-container').replaceChildren(

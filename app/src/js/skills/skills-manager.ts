@@ -14,7 +14,7 @@ import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
 import { addToSiteCopy, type SetAsideSkill } from './library/first-meeting.ts';
 import * as changes from './library/library-changes.ts';
-import { loadMirror, type Mirror, saveMirror } from './library/mirror.ts';
+import { accountIdForApiKey, loadMirror, type Mirror, saveMirror } from './library/mirror.ts';
 import { SiteSync, type SyncState } from './library/site-sync.ts';
 import type { InlineStatus, SkillsLibrary } from './library/skills-library.ts';
 import { loadSkillsBundle, panelOpener } from './load-bundle.ts';
@@ -84,6 +84,10 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
   }
 
   // ---- reading
+
+  get accountId(): string {
+    return accountIdForApiKey(this.accountKey);
+  }
 
   get userSkills(): Skill[] {
     return changes.userSkillsOf(this.doc);

@@ -34,12 +34,25 @@ export function button(
       // Unlike a disabled one, a busy button keeps the focus.
       attrs: { 'aria-label': name, 'aria-disabled': busy || null },
       dataset: { control },
-      on: { click: ({ currentTarget }) => busy || act(currentTarget) },
+      // Most of these move the rows, so a double click's second half would press what has slid under the pointer.
+      on: { click: ({ currentTarget, detail }) => busy || detail > 1 || act(currentTarget) },
     },
     busy && el('span', { class: 'spin' }),
     label,
   );
 }
+
+/** The editor holds something that only its own button saves. */
+export function markEdited(editor: HTMLElement): void {
+  editor.classList.add('is-edited');
+}
+
+export function markWhenEdited(editor: HTMLElement): void {
+  editor.addEventListener('input', () => markEdited(editor));
+}
+
+export const isEdited = (editor: HTMLElement | undefined): boolean =>
+  editor?.classList.contains('is-edited') ?? false;
 
 export function badge(text: string, tone: 'ok' | 'neutral' | 'error' = 'neutral'): HTMLElement {
   return el('span', { class: `status-line settings-badge is-${tone}` }, text);

@@ -4,6 +4,7 @@ import type { McpServer } from '../../protocol/frames.ts';
 import { messageOf } from '../../setup/helper-setup.ts';
 import { byId } from '../../ui/dom.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
+import { isEdited } from '../../ui/settings-pieces.ts';
 import {
   type HelperSetup,
   lookUpVaults,
@@ -55,9 +56,9 @@ export class McpServersSettingsPanel implements RowActions {
 
   constructor(private readonly hooks: McpPanelHooks) {}
 
-  async open(): Promise<void> {
+  async open({ keepEdits = false } = {}): Promise<void> {
     this.servers = loadMcpServers(this.hooks.secrets);
-    this.editing = null;
+    if (!keepEdits || !isEdited(this.editing?.element)) this.editing = null;
     this.refusal = null;
     this.render();
     const { helperSupported } = await this.lookUp();

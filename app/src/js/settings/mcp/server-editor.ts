@@ -2,7 +2,7 @@
 import type { McpServer } from '../../protocol/frames.ts';
 import { type Child, el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
-import { button, controls, noticeBlock, rowLine, rowText } from '../../ui/settings-pieces.ts';
+import { button, controls, markWhenEdited, noticeBlock, rowLine, rowText } from '../../ui/settings-pieces.ts';
 import { parseMcpJson } from './parsers.ts';
 import { hostOf, type McpPreset, presetForUrl } from './presets.ts';
 import { buildServer, draftOf, type EditSubject, type ServerDraft } from './server-draft.ts';
@@ -53,6 +53,7 @@ export class ServerEditor {
       class: 'settings-row stack mcp-editor',
       attrs: { role: 'group', 'aria-label': this.title },
     });
+    markWhenEdited(this.element);
     this.render();
   }
 

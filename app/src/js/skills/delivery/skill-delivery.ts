@@ -5,7 +5,7 @@ import type { Hub } from '../../core/hub.ts';
 import { getRaw } from '../../core/storage.ts';
 import type { Skill, SkillsDocument } from '../format/skill-format.ts';
 import type { BuiltinSkill } from '../library/builtins.ts';
-import { disabledIn, userSkillsOf } from '../library/library-changes.ts';
+import { disabledIn, isReplacedByUser, userSkillsOf } from '../library/library-changes.ts';
 import { loadMirror, skillsStorageKey } from '../library/mirror.ts';
 import { Fingerprints } from './fingerprints.ts';
 import { canonicalSkillsJson, setSkillsMessage } from './skill-payloads.ts';
@@ -47,6 +47,7 @@ export class SkillDelivery {
 
   /** Without a choice: on where the helper reads a skill when it needs it, off where it would fill every prompt. */
   isBuiltinEnabled(slug: string, doc: SkillsDocument): boolean {
+    if (isReplacedByUser(doc, slug)) return false;
     return doc.skills.find((entry) => entry.builtin && entry.slug === slug)?.enabled ?? this.helperHasSkills;
   }
 

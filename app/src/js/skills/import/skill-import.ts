@@ -1,6 +1,6 @@
 /** Makes one skill of loose files: a folder, a single main file, an archive, or what GitHub gave. */
 
-import { formatBytes, LIMITS } from '../format/limits.ts';
+import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import {
   cleanReferencePath,
   compareTexts,
@@ -56,9 +56,14 @@ function linkedFiles({ taken }: SortedFiles): Record<string, string> {
   const moved = new Map(taken.map(({ from, to }) => [from, to]));
   // By character the main file comes before every reference.
   const first = taken.toSorted((a, b) => compareTexts(a.to, b.to)).slice(0, 1 + LIMITS.referenceFilesMax);
-  return Object.fromEntries(
-    first.map(({ from, to, text }) => [to, rewriteRelativeLinks(text, from, to, moved)]),
-  );
+  const files: Record<string, string> = {};
+  let referenceBytes = 0;
+  for (const { from, to, text } of first) {
+    files[to] = rewriteRelativeLinks(text, from, to, moved);
+    if (to !== SKILL_MD) referenceBytes += byteLength(files[to]);
+    if (referenceBytes > LIMITS.referenceBytesMax) break;
+  }
+  return files;
 }
 
 function firstProseLine(body: string): string {
@@ -166,7 +171,9 @@ export async function importFiles(files: readonly File[], fallbackName = ''): Pr
   const entries: ImportEntry[] = [];
   for (const file of files) {
     const path = file.webkitRelativePath || file.name;
-    entries.push({ path, text: isMarkdownPath(path) && !isJunkPath(path) ? await file.text() : '' });
+    const isRead = isMarkdownPath(path) && !isJunkPath(path);
+    // The beginning of a huge file is enough to refuse it; the whole would hold the page for seconds.
+    entries.push({ path, text: isRead ? await file.slice(0, LIMITS.totalMax).text() : '' });
   }
   return importEntries(entries, fallbackName);
 }

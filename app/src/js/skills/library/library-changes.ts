@@ -12,6 +12,11 @@ import { READING_PROBLEMS, validateSkill } from '../format/validate-skill.ts';
 
 export const userSkillsOf = (doc: SkillsDocument): Skill[] => doc.skills.filter(isUserSkill);
 
+/** A built-in skill may ship after the user has made one of its slug. The agent can have only one: the user's. */
+export function isReplacedByUser(doc: SkillsDocument, builtinSlug: string): boolean {
+  return userSkillsOf(doc).some(({ slug }) => slug === builtinSlug);
+}
+
 export function disabledIn(doc: SkillsDocument, projectId: string | null): readonly string[] {
   return doc.project_disabled[projectId ?? ''] ?? [];
 }

@@ -13,6 +13,8 @@ export interface InlineStatus extends InlineSkills {
 
 /** The library as the skills page uses it. Every change is saved, synced and delivered at once. */
 export interface SkillsLibrary {
+  /** Tells one account's library from another's. */
+  readonly accountId: string;
   readonly userSkills: readonly Skill[];
   readonly builtins: readonly BuiltinSkill[];
   readonly setAside: readonly SetAsideSkill[];

@@ -2,7 +2,7 @@
 
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
-import { button, controls, type Notice } from '../../ui/settings-pieces.ts';
+import { button, controls, markEdited, markWhenEdited, type Notice } from '../../ui/settings-pieces.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { compareTexts, isMarkdownPath, type Skill } from '../format/skill-format.ts';
 import { messageOf } from '../format/wording.ts';
@@ -38,8 +38,7 @@ function field(label: string, input: HTMLElement, meter?: HTMLElement): HTMLElem
 
 export class SkillEditor {
   readonly element: HTMLElement;
-  /** The slug of the skill that saving replaces. */
-  readonly original: string | null;
+  private readonly openedInAccount: string;
   private readonly draft: SkillDraft;
   private readonly messages = el('div', { class: 'skill-stack' });
   private readonly referenceList = el('div', { class: 'skill-references' });
@@ -53,7 +52,7 @@ export class SkillEditor {
     private readonly subject: EditSubject,
     private readonly close: (notice?: Notice) => void,
   ) {
-    this.original = subject.kind === 'existing' ? subject.skill.slug : null;
+    this.openedInAccount = library.accountId;
     this.draft = draftOf(subject.kind === 'new' ? null : subject.skill);
     this.nameInput = el('input', {
       id: 'skill-name-input',
@@ -72,8 +71,18 @@ export class SkillEditor {
       this.referencesField(),
       this.buttons(),
     );
+    markWhenEdited(this.element);
+    if (subject.kind === 'import') markEdited(this.element);
     this.showErrors([]);
     this.drawReferences();
+  }
+
+  /** The slug of the skill that saving replaces. Under another key a skill of that slug is somebody else's. */
+  get original(): string | null {
+    const { subject, library } = this;
+    return subject.kind === 'existing' && library.accountId === this.openedInAccount
+      ? subject.skill.slug
+      : null;
   }
 
   focus(): void {
@@ -139,13 +148,12 @@ export class SkillEditor {
   }
 
   private buttons(): HTMLElement {
-    const { original } = this;
-    const remove = (slug: string) => {
-      this.library.removeSkill(slug);
+    const remove = () => {
+      if (this.original) this.library.removeSkill(this.original);
       this.close();
     };
     return controls(
-      original && button('Delete skill', () => remove(original), { look: 'btn quiet skill-delete' }),
+      this.original && button('Delete skill', remove, { look: 'btn quiet skill-delete' }),
       button('Cancel', () => this.close(), { look: 'btn quiet' }),
       button(this.subject.kind === 'import' ? 'Import' : 'Save', () => this.save(), { look: 'btn primary' }),
     );
@@ -177,6 +185,7 @@ export class SkillEditor {
 
   private removeReference(path: string): void {
     this.draft.references.delete(path);
+    markEdited(this.element);
     this.drawReferences();
   }
 

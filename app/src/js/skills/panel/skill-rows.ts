@@ -95,20 +95,20 @@ function drawUserSkill(
   );
 }
 
-function drawBuiltin(library: SkillsLibrary, skill: BuiltinSkill): HTMLElement {
+function drawBuiltin(library: SkillsLibrary, skill: BuiltinSkill, isReplaced: boolean): HTMLElement {
   const { slug, alwaysOn } = skill;
   const enabled = alwaysOn || library.isBuiltinEnabled(slug);
+  const fixedState = alwaysOn ? badge('Always on', 'ok') : isReplaced && badge('Replaced by yours');
   return skillRow(
     skill,
     enabled,
     tile('box'),
     rowText(skill.name, descriptionLine(skill.description)),
-    alwaysOn
-      ? badge('Always on', 'ok')
-      : controls(
-          enabled && projectPill(library, skill),
-          skillSwitch(skill, enabled, (wanted) => library.setBuiltinEnabled(slug, wanted)),
-        ),
+    fixedState ||
+      controls(
+        enabled && projectPill(library, skill),
+        skillSwitch(skill, enabled, (wanted) => library.setBuiltinEnabled(slug, wanted)),
+      ),
   );
 }
 
@@ -122,7 +122,7 @@ function drawLoading(): HTMLElement {
   );
 }
 
-function rowOf(library: SkillsLibrary, skill: Skill, state: boolean, draw: Row['draw']): Row {
+function rowOf(library: SkillsLibrary, skill: Skill, state: unknown, draw: Row['draw']): Row {
   const project = library.activeProject();
   const pill = project && [project.id, project.name, library.isDisabledForProject(skill.slug, project.id)];
   return { key: `skill:${skill.slug}`, shows: [skill, state, pill], draw };
@@ -139,7 +139,9 @@ export function userSkillRow(
 
 export function builtinRows(library: SkillsLibrary): Row[] {
   if (library.builtins.length === 0) return [{ key: 'loading', shows: null, draw: drawLoading }];
-  return library.builtins.map((skill) =>
-    rowOf(library, skill, library.isBuiltinEnabled(skill.slug), () => drawBuiltin(library, skill)),
-  );
+  return library.builtins.map((skill) => {
+    const isReplaced = library.userSkills.some(({ slug }) => slug === skill.slug);
+    const state = [library.isBuiltinEnabled(skill.slug), isReplaced];
+    return rowOf(library, skill, state, () => drawBuiltin(library, skill, isReplaced));
+  });
 }

@@ -158,3 +158,37 @@ test('the answer to a closed card leaves nothing behind', async () => {
     'Paste a GitHub link: a repo, a folder, a SKILL.md file, or a gist.',
   );
 });
+
+test('an edit that outlasts a change of account leaves that account’s namesake alone', async () => {
+  const { hub, manager, site } = await openPanel();
+  site.docs.set('another', { updated_at: '2020', skills: [testSkill('a', 'Theirs')] });
+  manager.upsertSkill(testSkill('a', 'Mine'));
+  await press('Edit a');
+  hub.apiKey = 'another';
+  await manager.pullFromSite();
+  await press('Save');
+  expect(shown()).toContain('You already have a skill called "a".');
+  await press('Delete skill');
+  expect(manager.userSkills[0]?.files['SKILL.md']).toContain('Theirs');
+});
+
+test('a built-in skill that ships later gives way to the user’s own of that name', async () => {
+  const { manager, site } = await openPanel();
+  await manager.onHelperConnected();
+  manager.upsertSkill(testSkill('doors'));
+  site.packageFiles = { '.claude/skills/doors/SKILL.md': 'Shipped' };
+  await manager.refreshBuiltins();
+  const sent = () => manager.promptFieldsForProject(null)?.skills.map(({ builtin }) => builtin);
+  expect(sent()).toEqual([false]);
+  expect(byId('skills-builtin-container').textContent).toContain('Replaced by yours');
+  manager.removeSkill('doors');
+  expect(sent()).toEqual([true]);
+});
+
+test('a double click on Discard discards one skill, not also the next', async () => {
+  const set_aside = ['a', 'b'].map((name) => ({ skill: testSkill(name), reason: 'full' }));
+  localStorage.setItem(skillsStorageKey('test-key'), JSON.stringify({ set_aside }));
+  const { manager } = await openPanel();
+  await page.getByRole('button', { name: 'Discard a' }).dblClick();
+  expect(manager.setAside.map(({ skill }) => skill.slug)).toEqual(['b']);
+});

@@ -5,6 +5,7 @@ import { type Row, RowList } from '../../ui/row-list.ts';
 import {
   button,
   controls,
+  isEdited,
   type Notice,
   noticeBlock,
   noticeRow,
@@ -46,8 +47,10 @@ export class SkillsSettingsPanel {
     manager.onChange(() => this.render());
   }
 
-  open(): void {
+  open({ keepEdits = false } = {}): void {
+    const { editing } = this;
     this.closeCards();
+    if (keepEdits && isEdited(editing?.element)) this.editing = editing;
     this.render();
     void this.manager.refreshBuiltins();
     if (this.manager.syncState !== 'syncing') void this.manager.pullFromSite();
