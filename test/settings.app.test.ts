@@ -142,9 +142,10 @@ test.each([
   ['skills', 'new', 'skill-name-input'],
   ['mcp', 'add', 'mcp-server-name-input'],
 ])('an editor of the section %s keeps its text until Cancel', async (section, control, field) => {
-  const reopenAfter = async (closer: string) => {
+  const reopenAfter = async (closer: string, notice?: string) => {
     await run.click(closer);
     await untilClosed();
+    if (notice) await run.waitForText(notice, '#toasts');
     await run.click('#btn-settings');
     await run.click(`[data-settings-section="${section}"]`);
   };
@@ -152,10 +153,8 @@ test.each([
   await run.click(`#${section}-panel [data-control="${control}"]`);
   await run.page.keyboard.type('Half');
   await reopenAfter('#titlebar-tab-strip .tab');
-  await reopenAfter('#btn-save-settings');
+  await reopenAfter('#btn-save-settings', 'One edit is not saved yet');
   expect(await fieldValue(field)).toBe('Half');
-  await run.waitForText('One edit is not saved yet', '#toasts');
-  await run.click('.toast-close');
   await reopenAfter('#btn-cancel-settings');
   expect(await run.page.$(`#${field}`)).toBeNull();
   await run.click('[data-settings-section="general"]');

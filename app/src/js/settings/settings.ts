@@ -12,7 +12,7 @@ import { siteUrlFromConfig } from '../core/urls.ts';
 import { clearApiKeyValidation, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
 import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reasoning/setting.ts';
 import { byId } from '../ui/dom.ts';
-import { showNoticeToast } from '../ui/notice-toast.ts';
+import { hideNoticeToast, showNoticeToast } from '../ui/notice-toast.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
 import { AccountSync, type LoadOptions } from './account-sync.ts';
 import { McpServersSettingsPanel } from './mcp/mcp-panel.ts';
@@ -58,6 +58,7 @@ export class Settings implements SettingsApi {
     this.bindOnce();
     this.hub.captureModalFocus(PAGE);
     this.setShown(true);
+    for (const toast of document.querySelectorAll<HTMLElement>('.unsaved-edit')) hideNoticeToast(toast);
     this.fillAccount();
     this.loadedPrompt = getRaw(KEYS.customPrompt) ?? '';
     byId('input-custom-prompt', HTMLTextAreaElement).value = this.loadedPrompt;
@@ -133,6 +134,7 @@ export class Settings implements SettingsApi {
     for (const panel of byId(PAGE).querySelectorAll<HTMLElement>('.settings-panel:has(.is-edited)')) {
       showNoticeToast({
         icon: 'triangle-alert',
+        class: 'unsaved-edit',
         title: 'One edit is not saved yet',
         detail: `It is still open in Settings > ${panel.dataset.title}. Finish it there with its own button.`,
       });
