@@ -189,6 +189,8 @@ test('a double click on Discard discards one skill, not also the next', async ()
   const set_aside = ['a', 'b'].map((name) => ({ skill: testSkill(name), reason: 'full' }));
   localStorage.setItem(skillsStorageKey('test-key'), JSON.stringify({ set_aside }));
   const { manager } = await openPanel();
-  await page.getByRole('button', { name: 'Discard a' }).dblClick();
+  for (const detail of [1, 2]) {
+    document.querySelector('[data-control^="discard:"]')?.dispatchEvent(new MouseEvent('click', { detail }));
+  }
   expect(manager.setAside.map(({ skill }) => skill.slug)).toEqual(['b']);
 });
