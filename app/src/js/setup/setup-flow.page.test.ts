@@ -19,6 +19,8 @@ const OK = { success: true };
 type Route = (options?: SetupRequestOptions) => SetupResult | Promise<SetupResult>;
 
 const never = () => new Promise<never>(() => {});
+const untilAborted: Route = (options) =>
+  new Promise((_answer, fail) => options?.signal?.addEventListener('abort', fail));
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 const textOf = (id: ElementId) => byId(id).textContent;
 const screen = () =>
@@ -263,8 +265,6 @@ describe('the install screen', () => {
     ['claude', 'prepare-claude-code'],
     ['claude', 'reinstall-claude'],
   ] as const)('%s hanging in %s can be cancelled, and the host does not step in', async (provider, route) => {
-    const untilAborted: Route = (options) =>
-      new Promise((_answer, fail) => options?.signal?.addEventListener('abort', fail));
     routes = { 'prepare-claude-code': () => OK, [route]: untilAborted };
     flow.showInstallScreen(provider);
     void flow.installProviderCli();
@@ -345,6 +345,27 @@ describe('the login screen', () => {
     await pass(7000);
     expect(screen()).toBe('plugin-setup-screen');
   });
+
+  test.each([
+    ['claude', 'claude-auth/check'],
+    ['claude', 'open-claude-login-terminal'],
+    ['codex', 'start-codex-login'],
+  ] as const)(
+    'clicking the login of %s again takes back a request to %s that hangs',
+    async (provider, route) => {
+      const signals: (AbortSignal | undefined)[] = [];
+      routes[route] = (options) => {
+        signals.push(options?.signal);
+        return untilAborted(options);
+      };
+      void logIn(provider);
+      await pass();
+      void flow.openProviderLogin(provider);
+      await pass();
+      expect(signals.map((signal) => signal?.aborted)).toEqual([true, false]);
+      expect(bridge.openClaudeLoginTerminal).not.toHaveBeenCalled();
+    },
+  );
 
   test('a Claude login that only the probe sees needs no terminal', async () => {
     routes['claude-auth/check'] = () => ({ ...OK, authenticated: true });

@@ -33,12 +33,14 @@ const REDIRECT_PAUSE_MS = 500;
 interface Attempt {
   readonly provider: ProviderId;
   readonly isOver: () => boolean;
+  /** Takes its requests back: a few clicks at a helper that hangs would else hold every connection to it. */
+  readonly signal: AbortSignal;
   /** Says that work goes on, unless given another tone. */
   readonly say: Say;
 }
 
 export class AuthScreen {
-  private attempts = 0;
+  private latestAttempt = new AbortController();
   private accountRequests = 0;
   private isReinstalling = false;
 
@@ -97,14 +99,15 @@ export class AuthScreen {
   }
 
   private async attempt(work: (attempt: Attempt) => Promise<void>): Promise<void> {
-    const number = ++this.attempts;
-    const { visit } = this.steps.stage;
-    const isOver = () => visit.aborted || number !== this.attempts;
+    this.latestAttempt.abort();
+    this.latestAttempt = new AbortController();
+    const signal = AbortSignal.any([this.steps.stage.visit, this.latestAttempt.signal]);
+    const isOver = () => signal.aborted;
     const say: Say = (text, tone = 'working') => {
       if (!isOver()) showAuthStatus(text, tone);
     };
     try {
-      await work({ provider: this.steps.getSelectedProvider(), isOver, say });
+      await work({ provider: this.steps.getSelectedProvider(), isOver, signal, say });
     } catch (error) {
       say(messageOf(error, 'Unknown error'), 'error');
     }
@@ -118,10 +121,10 @@ export class AuthScreen {
 
   private async recheck(attempt: Attempt): Promise<void> {
     const { hub, steps } = this;
-    const { provider, say, isOver } = attempt;
+    const { provider, say, isOver, signal } = attempt;
     say('Checking...');
     const status = await readProviderStatus(steps, provider);
-    const verified = await getVerifiedProviderAuthStatus(hub, provider, status, { say });
+    const verified = await getVerifiedProviderAuthStatus(hub, provider, status, { say, signal });
     if (isOver()) return;
     const isSignedIn = status.installed && verified.authenticated;
     if (isSignedIn) hub.setModelProvider(provider);
@@ -177,9 +180,9 @@ export class AuthScreen {
   }
 
   private async signInToCodex(attempt: Attempt): Promise<void> {
-    const { say } = attempt;
+    const { say, signal } = attempt;
     say('Opening OpenAI sign-in...');
-    const request = this.steps.postHelperSetup('/setup/start-codex-login?restart=1');
+    const request = this.steps.postHelperSetup('/setup/start-codex-login?restart=1', undefined, { signal });
     const result = await orUnreachable(request, 'Could not start Codex login.');
     if (!result.success)
       return say(`Failed to open OpenAI sign-in: ${result.error ?? 'Unknown error'}`, 'error');
@@ -196,8 +199,8 @@ export class AuthScreen {
   /** A terminal is of no use to a CLI that is signed in already, or that can't run. */
   private async signInToClaude(attempt: Attempt): Promise<void> {
     const { hub } = this;
-    const { provider, say, isOver } = attempt;
-    const probe = await probeClaudeAuthForActionsMode(hub, { say, timeoutMs: CLAUDE_PROBE_WAIT_MS });
+    const { provider, say, isOver, signal } = attempt;
+    const probe = await probeClaudeAuthForActionsMode(hub, { say, signal, timeoutMs: CLAUDE_PROBE_WAIT_MS });
     if (isOver()) return;
     if (isClaudeActionsProvider(hub, provider) && probe.success && probe.authenticated === true) {
       say('Claude login detected.', 'ok');
@@ -211,7 +214,7 @@ export class AuthScreen {
     const { provider, say, isOver } = attempt;
     if (isOver()) return;
     say('Opening terminal...');
-    const { success, error = 'Unknown error' } = await this.launchTerminal();
+    const { success, error = 'Unknown error' } = await this.launchTerminal(attempt.signal);
     if (success && isClaudeActionsProvider(this.hub, provider)) {
       return say('Claude terminal opened. Complete login, then click Check Again.', 'plain');
     }
@@ -224,10 +227,10 @@ export class AuthScreen {
   }
 
   /** The helper comes first: the host can't pass the login argument to the Terminal of macOS. */
-  private async launchTerminal(): Promise<SetupResult> {
-    const request = this.steps.postHelperSetup('/setup/open-claude-login-terminal');
+  private async launchTerminal(signal: AbortSignal): Promise<SetupResult> {
+    const request = this.steps.postHelperSetup('/setup/open-claude-login-terminal', undefined, { signal });
     const result = await orUnreachable(request, 'Unknown error');
-    if (!result.unreachable && !lacksRoute(result)) return result;
+    if (signal.aborted || (!result.unreachable && !lacksRoute(result))) return result;
     const bridge = shellBridge();
     if (!bridge?.openClaudeLoginTerminal) throw new Error('Login terminal is unavailable in this build.');
     return askHost(bridge.openClaudeLoginTerminal, 'Unknown error');

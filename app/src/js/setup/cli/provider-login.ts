@@ -29,6 +29,7 @@ export interface LoginStatus {
 export interface ProbeOptions {
   say?: Say;
   timeoutMs?: number;
+  signal?: AbortSignal;
 }
 
 type StatusSource = Pick<SetupFlowApi, 'getProviderStatus'>;
@@ -58,13 +59,14 @@ export function isClaudeActionsProvider(hub: Hub, provider: ProviderId): boolean
 /** Never rejects. */
 export async function probeClaudeAuthForActionsMode(
   hub: Hub,
-  { say, timeoutMs = CLAUDE_PROBE_LIMIT_MS }: ProbeOptions,
+  { say, signal, timeoutMs = CLAUDE_PROBE_LIMIT_MS }: ProbeOptions,
 ): Promise<SetupResult> {
   say?.('Checking Claude login...');
-  const request = hub.setupFlow.postHelperSetup('/setup/claude-auth/check', {
+  const question = {
     api_key: hub.getEffectiveApiKey() || hub.apiKey,
     claude_api_proxy_enabled: hub.isClaudeAPIProxyEnabled(),
-  });
+  };
+  const request = hub.setupFlow.postHelperSetup('/setup/claude-auth/check', question, { signal });
   const probe = await atMost(orUnreachable(request, 'Claude login check failed.'), timeoutMs);
   return probe ?? { success: false, timed_out: true };
 }

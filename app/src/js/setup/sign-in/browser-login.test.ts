@@ -4,7 +4,7 @@ import { BrowserLogin, type LoginPhase } from './browser-login.ts';
 const PENDING = { status: 'pending' };
 const COMPLETE = { status: 'complete', api_key: 'qvx_key' };
 
-const request = vi.fn<(address: string) => Promise<Response>>();
+const request = vi.fn<(address: string, init?: RequestInit) => Promise<Response>>();
 const openExternal = vi.fn<(url: string) => Promise<void>>();
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 const answer =
@@ -57,6 +57,23 @@ test('a second click opens the same page and starts the time anew; an answer aft
   release(Response.json(COMPLETE));
   await vi.waitFor(() => expect(phase).toEqual({ phase: 'connected', key: 'qvx_key' }));
   expect(request).toHaveBeenCalledOnce();
+});
+
+test('a question that is never answered is given up, and the next one collects the key', async () => {
+  const limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
+  request.mockImplementation(answer(COMPLETE));
+  request.mockImplementationOnce(
+    (_address, init) => new Promise((_answer, fail) => init?.signal?.addEventListener('abort', fail)),
+  );
+  await login.startQuorvexLoginSetup();
+  await pass(2000);
+  expect(phase).toEqual({ phase: 'waiting' });
+  limit.abort();
+  await vi.waitFor(() => expect(phase).toEqual({ phase: 'connected', key: 'qvx_key' }), {
+    interval: 100,
+    timeout: 10_000,
+  });
 });
 
 test('with an older helper the site is asked from then on', async () => {

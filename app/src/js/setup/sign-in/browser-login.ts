@@ -8,7 +8,10 @@ import { messageOf } from '../helper-setup.ts';
 const QUORVEX_LOGIN_OPEN_TIMEOUT_MS = 15_000;
 const QUORVEX_LOGIN_POLL_TIMEOUT_MS = 5 * 60_000;
 const POLL_INTERVAL_MS = 1000;
+/** Only one question is out at a time, so one that is never answered would end the sign-in without a word. */
+const POLL_ANSWER_TIMEOUT_MS = 30_000;
 const FAILURES_IN_A_ROW = 8;
+const NOT_FINISHED = 'Could not finish Quorvex login.';
 
 export type LoginPhase =
   | { phase: 'idle' | 'opening' | 'waiting' | 'paused' }
@@ -129,8 +132,9 @@ export class BrowserLogin {
   private async poll(polling: Polling): Promise<void> {
     if (polling.isAsking) return;
     polling.isAsking = true;
+    const signal = AbortSignal.timeout(POLL_ANSWER_TIMEOUT_MS);
     try {
-      const key = await readKey(await this.askStatus(polling));
+      const key = await readKey(await this.askStatus(polling, signal));
       polling.failures = 0;
       if (!key || polling !== this.polling) return;
       this.forget();
@@ -140,25 +144,29 @@ export class BrowserLogin {
       const triesAgain = polling.failures < FAILURES_IN_A_ROW && polling.timers;
       if (triesAgain || polling !== this.polling) return;
       this.stop();
-      this.around.onPhase({ phase: 'failed', error: messageOf(error, 'Could not finish Quorvex login.') });
+      this.around.onPhase({
+        phase: 'failed',
+        error: signal.aborted ? NOT_FINISHED : messageOf(error, NOT_FINISHED),
+      });
     } finally {
       polling.isAsking = false;
     }
   }
 
-  private async askStatus(polling: Polling): Promise<Response> {
+  private async askStatus(polling: Polling, signal: AbortSignal): Promise<Response> {
     const { state } = polling;
     const siteUrl = this.around.siteUrl();
     if (!polling.asksSite) {
       const query = new URLSearchParams({ state, site_url: siteUrl });
       const relay = `${await this.around.helperBase()}/setup/quorvex-login/status?${query}`;
-      const response = await localApiFetch(relay, { cache: 'no-store' });
+      const response = await localApiFetch(relay, { cache: 'no-store', signal });
       if (response.status !== 404 && response.status !== 405) return response;
       polling.asksSite = true;
     }
     return fetch(`${siteUrl}/api/desktop-login/status?state=${state}`, {
       cache: 'no-store',
       credentials: 'omit',
+      signal,
     });
   }
 }
