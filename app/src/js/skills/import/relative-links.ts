@@ -4,8 +4,8 @@ import { folderOf, nameOf, percentDecoded } from './paths.ts';
 
 // A label without a target matches too, and is passed over in one go: tried again from each of its brackets, a file
 // full of them would hold the page for seconds.
-const INLINE_LINK = /(\[[^\]\r\n]*)(?:(\]\(\s*)(<[^<>\r\n]*>|[^\s()]+))?/g;
-const LINK_DEFINITION = /(?<![^\r\n])( {0,3}\[[^\]\r\n]+)(\]:[ \t]*)(<[^<>\r\n]*>|\S+)/g;
+const INLINE_LINK = /\[[^\]\r\n]*(?:\]\(\s*(<[^<>\r\n]*>|[^\s()]+))?/g;
+const LINK_DEFINITION = /(?<![^\r\n]) {0,3}\[[^\]\r\n]+\]:[ \t]*(<[^<>\r\n]*>|\S+)/g;
 const NOT_RELATIVE = /^([/#]|[a-z][a-z0-9+.-]*:)/i;
 
 const segmentsOf = (path: string) => path.split('/').filter((segment) => segment && segment !== '.');
@@ -28,6 +28,26 @@ function relativePath(folder: string, path: string): string {
   return [...from.slice(shared).map(() => '..'), ...to.slice(shared)].join('/');
 }
 
+/**
+ * The pattern's one group is the target, and ends the match. A file may hold thousands of links while the page waits, and
+ * `replace` would gather every match before it handles the first.
+ */
+function replaceTargets(text: string, pattern: RegExp, map: (target: string) => string): string {
+  const known = new Map<string, string>();
+  let result = '';
+  let copiedTo = 0;
+  for (let match = pattern.exec(text); match; match = pattern.exec(text)) {
+    const target = match[1];
+    if (!target) continue;
+    const mapped = known.get(target) ?? map(target);
+    known.set(target, mapped);
+    if (mapped === target) continue;
+    result += text.slice(copiedTo, pattern.lastIndex - target.length) + mapped;
+    copiedTo = pattern.lastIndex;
+  }
+  return result + text.slice(copiedTo);
+}
+
 /** `moved` leads from the old path of every file that was taken to its new one. */
 export function rewriteRelativeLinks(
   text: string,
@@ -37,8 +57,6 @@ export function rewriteRelativeLinks(
 ): string {
   const movedInAnyCase = new Map([...moved].map(([from, to]) => [from.toLowerCase(), to]));
   const movedNames = new Set([...movedInAnyCase.keys()].map(nameOf));
-  // A file may hold thousands of links, and the page waits for all of them.
-  const mappedPaths = new Map<string, string>();
 
   function mapPath(written: string): string {
     const path = percentDecoded(written) ?? written;
@@ -53,16 +71,13 @@ export function rewriteRelativeLinks(
   function mapTarget(target: string): string {
     if (NOT_RELATIVE.test(target)) return target;
     const suffixAt = target.search(/[?#]|$/);
-    const written = target.slice(0, suffixAt);
-    if (!mappedPaths.has(written)) mappedPaths.set(written, mapPath(written));
-    return mappedPaths.get(written) + target.slice(suffixAt);
+    return mapPath(target.slice(0, suffixAt)) + target.slice(suffixAt);
   }
 
-  function rewrite(whole: string, label: string, between?: string, target?: string): string {
-    if (!target) return whole;
+  function mapWritten(target: string): string {
     const isBracketed = target.startsWith('<') && target.endsWith('>');
-    return `${label}${between}${isBracketed ? `<${mapTarget(target.slice(1, -1))}>` : mapTarget(target)}`;
+    return isBracketed ? `<${mapTarget(target.slice(1, -1))}>` : mapTarget(target);
   }
 
-  return text.replace(INLINE_LINK, rewrite).replace(LINK_DEFINITION, rewrite);
+  return replaceTargets(replaceTargets(text, INLINE_LINK, mapWritten), LINK_DEFINITION, mapWritten);
 }
