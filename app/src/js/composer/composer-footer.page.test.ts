@@ -86,6 +86,35 @@ test('a slow refresh of the own route changes nothing once the route has changed
   expect([hub.selectedModel, hub.isCodexFreeAccount()]).toEqual(['gpt-6.1-sol', false]);
 });
 
+test('before the CLIs have ever answered, the own route lists the models of the provider in use', async () => {
+  hub.updateModelSelection({ useQuorvexCredits: true });
+  await hub.refreshModelOptions();
+  hub.updateModelSelection({ useQuorvexCredits: false });
+  const answered = hub.refreshModelOptions();
+  expect(listed()).toEqual(['Claude Opus 5.5', 'Claude Fable 5.1', 'Claude Sonnet 5.5', 'Add more models']);
+  await answered;
+});
+
+test('the effort on show follows a chat that is migrated in the background', async () => {
+  hub.updateModelSelection({ useQuorvexCredits: true, provider: 'codex', model: 'gpt-6.1-sol' });
+  await hub.refreshModelOptions();
+  const seed = { reasoningLevel: 'xhigh', model: 'gpt-5.5' } as const;
+  hub.migrateLegacyQuorvexCreditsChat(hub.activeChat && { ...hub.activeChat, ...seed, id: 'unseen' });
+  await expect.poll(() => byId('composer-model-effort').textContent).toBe('Extra High');
+});
+
+test('the effort on show follows a plan that someone else has asked for', async () => {
+  hub.updateModelSelection({ provider: 'codex', model: 'gpt-5.6-terra' });
+  hub.setReasoningLevelForModel('gpt-5.6-terra', 'ultra');
+  await hub.refreshModelOptions();
+  getCodexCliStatus.mockResolvedValue({ ...SIGNED_IN, accountPlanRaw: 'free' });
+  await hub.getModelAuthMap();
+  expect([hub.getReasoningLevelForModel(), byId('composer-model-effort').textContent]).toEqual([
+    'medium',
+    'Medium',
+  ]);
+});
+
 test('a helper that never tells the ChatGPT account doesn’t keep the list empty', async () => {
   vi.useFakeTimers();
   hub.setupFlow = Object.assign(hub.setupFlow, { getHelperSetup: () => new Promise<never>(() => {}) });

@@ -1,13 +1,13 @@
 import type { ComposerFooterApi, ModelAuthMap, ModelCatalogEntry } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
-import type { ProviderId } from '../core/records.ts';
+import type { ModelSelection, ProviderId } from '../core/records.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
 import { MANAGED, readManagedAmountOfAccount } from '../settings/balance.ts';
 import { byId, el } from '../ui/dom.ts';
 import { replaceChanged } from '../ui/replace-changed.ts';
 import { syncFooterControls } from './footer-controls.ts';
 import { ADD_MORE_MODELS, currentModel, keptRetiredModel, ownSubscriptionModels } from './model-options.ts';
-import { readSignIns, recordCodexPlan, type SignIns, toAuthMap } from './sign-ins.ts';
+import { readSignIns, recordCodexPlan, type SignIns, toAuthMap, UNKNOWN_SIGN_INS } from './sign-ins.ts';
 
 /** In the composer the hyphen stands after "GPT"; the catalog's labels have none. */
 const DISPLAY_LABELS: ReadonlyMap<string, string> = new Map([
@@ -58,13 +58,23 @@ function effortTitle(provider: ProviderId, modelLabel: string | undefined): stri
 export class ComposerFooter implements ComposerFooterApi {
   private refreshes = 0;
   private latestRefresh: Promise<void> = Promise.resolve();
-  private lastSignIns: SignIns | null = null;
+  private lastSignIns = UNKNOWN_SIGN_INS;
+  private shownSelection: ModelSelection | null = null;
 
-  constructor(private readonly hub: Hub) {}
+  constructor(private readonly hub: Hub) {
+    // The next turn carries the selection, so the composer must show it, also when whoever changed it didn't redraw.
+    hub.store.subscribe('modelSelection', () =>
+      queueMicrotask(() => {
+        if (this.shownSelection !== hub.store.get('modelSelection')) this.refreshReasoningOptions();
+      }),
+    );
+  }
 
   async getModelAuthMap(): Promise<ModelAuthMap> {
     const signIns = await readSignIns(this.hub);
     recordCodexPlan(this.hub, signIns);
+    // The plan decides which levels there are.
+    this.refreshReasoningOptions();
     return toAuthMap(signIns);
   }
 
@@ -97,6 +107,7 @@ export class ComposerFooter implements ComposerFooterApi {
   }
 
   syncComposerFooterControls(): void {
+    this.shownSelection = this.hub.store.get('modelSelection');
     syncFooterControls(this.hub);
     this.hub.syncComposerDropdowns();
     this.hub.maybeSendDiscordPresence();
@@ -115,10 +126,8 @@ export class ComposerFooter implements ComposerFooterApi {
       return;
     }
     // The CLIs may take seconds. Until then their last answer fills the list, but moves no selection.
-    if (this.lastSignIns) {
-      fillModelSelect(this.ownModels(this.lastSignIns), false);
-      this.syncComposerFooterControls();
-    }
+    fillModelSelect(this.ownModels(this.lastSignIns), false);
+    this.refreshReasoningOptions();
     const signIns = await readSignIns(hub);
     // Whoever waits for this refresh waits for the list, which is the newer one's to make.
     if (refresh !== this.refreshes) return this.latestRefresh;

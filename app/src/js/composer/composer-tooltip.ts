@@ -67,8 +67,14 @@ export function initComposerTooltips(): void {
     const isWarm = Date.now() - lastHiddenAt < WARM_WINDOW_MS;
     openTimer = setTimeout(() => show(tooltip, element), isWarm ? 0 : OPEN_DELAY_MS);
   });
-  for (const type of ['pointerdown', 'keydown', 'scroll']) {
-    window.addEventListener(type, hide, { capture: true, passive: true });
-  }
+  for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, hide, { capture: true });
+  // A running chat scrolls by itself all the time, which moves nothing in the composer.
+  window.addEventListener(
+    'scroll',
+    ({ target }) => {
+      if (target instanceof Node && target.contains(current)) hide();
+    },
+    { capture: true, passive: true },
+  );
   window.addEventListener('blur', hide);
 }

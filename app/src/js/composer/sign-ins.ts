@@ -24,6 +24,9 @@ export interface SignIns {
   planSources: unknown[];
 }
 
+/** Before the CLIs have answered for the first time. */
+export const UNKNOWN_SIGN_INS: SignIns = { claude: 'unclear', codex: 'unclear', planSources: [] };
+
 async function attempt<Answer>(what: string, read: () => Promise<Answer> | undefined) {
   try {
     return await read();

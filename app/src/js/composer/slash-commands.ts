@@ -13,15 +13,27 @@ export const SLASH_COMMANDS: readonly SlashCommand[] = Object.freeze([
   { id: 'compact', command: '/compact', description: 'Force conversation compaction' },
 ]);
 
+const TOKEN = /^\s*(\/\S*)/;
+
 /** The first word in lower case, when it begins with a slash. */
 function getQueryToken(text: string): string {
-  return /^\s*(\/\S*)/.exec(text)?.[1]?.toLowerCase() ?? '';
+  return TOKEN.exec(text)?.[1]?.toLowerCase() ?? '';
 }
 
 /** The command that a message names with its first word. */
 export function findSlashCommand(text: string): SlashCommand | null {
   const token = getQueryToken(text);
   return SLASH_COMMANDS.find(({ command }) => command === token) ?? null;
+}
+
+/** Once more words follow, a half command is the beginning of a sentence, which Enter must send as it is. */
+function commandsToOffer(text: string): SlashCommand[] {
+  const token = getQueryToken(text);
+  if (!token) return [];
+  const hasMoreWords = /\S\s+\S/.test(text);
+  return SLASH_COMMANDS.filter(({ command }) =>
+    hasMoreWords ? command === token : command.startsWith(token),
+  );
 }
 
 const editor = () => byId('input-message', HTMLTextAreaElement);
@@ -34,8 +46,7 @@ export class SlashCommandManager implements SlashCommandManagerApi {
   constructor(private readonly hub: Hub) {}
 
   updateForInput(text: string): void {
-    const token = getQueryToken(text);
-    this.offer(token ? SLASH_COMMANDS.filter(({ command }) => command.startsWith(token)) : []);
+    this.offer(commandsToOffer(text));
   }
 
   hide(): void {
@@ -87,8 +98,8 @@ export class SlashCommandManager implements SlashCommandManagerApi {
   private applyActiveCommand({ command }: SlashCommand): void {
     const { hub } = this;
     const input = editor();
-    input.value = command;
-    hub.stashPromptDraft(hub.activeChat?.id, command);
+    input.value = input.value.replace(TOKEN, command);
+    hub.stashPromptDraft(hub.activeChat?.id, input.value);
     hub.autoResizeTextarea(input);
     hub.updateSendButton();
     this.hide();

@@ -88,6 +88,47 @@ test('a switch that the user makes while settings load is kept', async () => {
   expect(hub.autoPlaytest).toBe(false);
 });
 
+test.each([
+  // what the user does, how the edge answers the first request, Auto Playtest in the end
+  ['route, toggle', 200, true],
+  ['route, toggle', 500, true],
+  ['route, route, toggle', 200, true],
+  ['toggle, route', 500, false],
+  ['toggle, toggle, route', 200, false],
+  ['load, route', 200, false],
+] as const)('Auto Playtest keeps the last choice of: %s (%i)', async (steps, status, expected) => {
+  const held = { autoPlaytest: true };
+  const { promise: released, resolve: release } = Promise.withResolvers<void>();
+  request.mockImplementation(async (_url, init) => {
+    const isFirst = request.mock.calls.length === 1;
+    const { key, value, ...change } = JSON.parse(String(init?.body ?? '{}'));
+    const settingsValues = { ...Object.assign(held, key ? { [key]: value } : change) };
+    await released;
+    return answer({ settingsValues }, isFirst ? status : 200);
+  });
+  hub.hasAutoPlaytestPreference = true;
+  vi.spyOn(AccountBalanceCounter.prototype, 'refreshActions').mockResolvedValue(null);
+  for (const step of steps.split(', ')) {
+    if (step === 'toggle') toggle();
+    else if (step === 'load') void sync.loadFromEdge({ refreshManagedCredits: false });
+    else {
+      Object.assign(hub, { autoPlaytest: false, useQuorvexCredits: !hub.useQuorvexCredits });
+      hub.recordAiModeUserChoice(hub.useQuorvexCredits);
+      sync.syncUseQuorvexCreditsToEdge(hub.useQuorvexCredits);
+    }
+  }
+  const shown = new Set([hub.autoPlaytest]);
+  hub.syncComposerFooterControls = () => shown.add(hub.autoPlaytest);
+  release();
+  // Each answer may start one more request.
+  for (let read = 0; read < request.mock.results.length; read++) {
+    await request.mock.results[read]?.value;
+    await answer({}).json();
+    await new Promise(requestAnimationFrame);
+  }
+  expect([[...shown], held.autoPlaytest]).toEqual([[expected], expected]);
+});
+
 test('automatic playtests of the edge count on the managed route only when somebody chose them', () => {
   const values = { use_quorvex_credits: true, autoPlaytest: true };
   sync.applySettingsValues(values, 'edge_load');

@@ -27,6 +27,8 @@ export interface LoadOptions {
 interface Choice {
   value: boolean;
   apiKey: string;
+  /** Its place among the user's switches. */
+  number: number;
 }
 
 /** The settings of an edge answer, under their newer or their older name. */
@@ -39,10 +41,10 @@ function valuesOf(payload: unknown): Readonly<Record<string, unknown>> | null {
 export class AccountSync {
   /** What the edge is known to hold. */
   private _confirmedAutoPlaytestValue: boolean;
-  /** Counts the user's switches, so that a load that began before one can't undo it. */
+  /** Counts the user's switches, the route's too: each sets Auto Playtest, and no earlier request may undo that. */
   private autoPlaytestChoices = 0;
-  private readonly autoPlaytestWriter = new LatestValueWriter<Choice>((choice, hasNewer) =>
-    this.writeAutoPlaytest(choice, hasNewer),
+  private readonly autoPlaytestWriter = new LatestValueWriter<Choice>((choice) =>
+    this.writeAutoPlaytest(choice),
   );
   private readonly routeWriter = new LatestValueWriter<Choice>((choice, hasNewer) =>
     this.writeRoute(choice, hasNewer),
@@ -57,6 +59,12 @@ export class AccountSync {
 
   private isInForce(apiKey: string): boolean {
     return this.hub.getEffectiveApiKey() === apiKey;
+  }
+
+  /** Without Auto Playtest, when the user has made another switch since the one of this number. */
+  private stillValid<Values extends { autoPlaytest?: unknown }>(values: Values, number: number) {
+    const { autoPlaytest, ...others } = values;
+    return number === this.autoPlaytestChoices ? values : others;
   }
 
   // ---- applying
@@ -141,8 +149,7 @@ export class AccountSync {
       if (payload === null || !this.isInForce(apiKey)) return;
       const values = valuesOf(payload);
       if (values) {
-        const { autoPlaytest, ...others } = values;
-        this.applySettingsValues(choicesBefore === this.autoPlaytestChoices ? values : others, 'edge_load');
+        this.applySettingsValues(this.stillValid(values, choicesBefore), 'edge_load');
         console.log('Loaded settings from edge: autoPlaytest =', hub.autoPlaytest);
       }
       if (!this.balance.applyAccountBalancePayload(payload)) hub.applyPendingQuorvexCreditsDefaultMigration();
@@ -156,16 +163,17 @@ export class AccountSync {
   // ---- writing
 
   syncAutoPlaytestToEdge(): void {
-    this.autoPlaytestChoices += 1;
+    const number = ++this.autoPlaytestChoices;
     const apiKey = this.hub.getEffectiveApiKey();
-    if (apiKey) void this.autoPlaytestWriter.push({ value: this.hub.autoPlaytest, apiKey });
+    if (apiKey) void this.autoPlaytestWriter.push({ value: this.hub.autoPlaytest, apiKey, number });
   }
 
   syncUseQuorvexCreditsToEdge(value: boolean): void {
+    const number = ++this.autoPlaytestChoices;
     const apiKey = this.hub.getEffectiveApiKey();
     if (!apiKey) return;
     holdAiModeUserChoiceUntilSaved(this.hub, value);
-    void this.routeWriter.push({ value, apiKey });
+    void this.routeWriter.push({ value, apiKey, number });
   }
 
   /** The values that the edge holds now, when it tells them. */
@@ -186,8 +194,9 @@ export class AccountSync {
     return valuesOf(await response.json());
   }
 
-  private async writeAutoPlaytest({ value, apiKey }: Choice, hasNewer: () => boolean): Promise<void> {
-    if (!this.isInForce(apiKey)) return;
+  private async writeAutoPlaytest({ value, apiKey, number }: Choice): Promise<void> {
+    const hasNewer = () => number !== this.autoPlaytestChoices;
+    if (!this.isInForce(apiKey) || hasNewer()) return;
     this.applySettingsValues({ autoPlaytest: value }, 'ui_optimistic');
     try {
       const values = await this.putSettings(apiKey, { key: 'autoPlaytest', value });
@@ -209,12 +218,14 @@ export class AccountSync {
   }
 
   /** A change of route turns automatic playtests off, here and at the edge. */
-  private async writeRoute({ value, apiKey }: Choice, hasNewer: () => boolean): Promise<void> {
+  private async writeRoute({ value, apiKey, number }: Choice, hasNewer: () => boolean): Promise<void> {
     if (!this.isInForce(apiKey)) return;
     const change: AccountSettingsValues = { use_quorvex_credits: value, autoPlaytest: false };
-    this.applySettingsValues(change, 'ui_optimistic');
+    const apply = (values: { autoPlaytest?: unknown }, source: string) =>
+      this.applySettingsValues(this.stillValid(values, number), source);
+    apply(change, 'ui_optimistic');
     try {
-      let values = await this.putSettings(apiKey, change);
+      let values = await this.putSettings(apiKey, this.stillValid(change, number));
       if (!this.isInForce(apiKey)) return;
       if (typeof values?.use_quorvex_credits === 'boolean' && values.use_quorvex_credits !== value) {
         console.log(
@@ -225,14 +236,14 @@ export class AccountSync {
         confirmAiModeUserChoice(value);
       }
       const isCurrent = !hasNewer() && this.hub.useQuorvexCredits === value;
-      if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');
+      if (values && isCurrent) apply(values, 'edge_write_response');
       console.log('Settings synced to edge: use_quorvex_credits =', value);
     } catch (error) {
       if (hasNewer()) {
         console.warn('Failed to sync stale use_quorvex_credits value; retrying latest selection:', error);
         return;
       }
-      if (this.isInForce(apiKey)) this.applySettingsValues(change, 'ui_preserve');
+      if (this.isInForce(apiKey)) apply(change, 'ui_preserve');
       console.error('Failed to sync use_quorvex_credits to edge:', error);
     }
   }

@@ -105,7 +105,10 @@ describe('slash menu', () => {
     ['do /compact', 'do /compact', false, 0, 0],
     ['/comp{Enter}', '/compact', false, 0, 0],
     ['/co{Shift>}{Enter}{/Shift}', '/compact', false, 0, 0],
-    ['/compact now{Tab}', '/compact', false, 0, 0],
+    ['/compact now{Tab}', '/compact now', false, 0, 0],
+    ['/ is the divide key{Enter}', '/ is the divide key', false, 1, 0],
+    ['/c opens the console{Enter}', '/c opens the console', false, 1, 0],
+    ['/co {Enter}', '/compact ', false, 0, 0],
     ['/compact now{Enter}', '/compact now', true, 1, 0],
     ['/{Escape}', '/', false, 0, 0],
     ['/{Escape}{Escape}', '/', false, 0, 1],
@@ -134,6 +137,17 @@ describe('tooltip', () => {
     const tooltip = findById('composer-tooltip');
     return tooltip?.checkVisibility() ? tooltip.textContent : null;
   }
+
+  test('only a scroll that moves its element hides it', () => {
+    vi.useFakeTimers({ now: Date.now() - 10_000 });
+    const messages = document.body.appendChild(el('div'));
+    expect(tipAfter(600, byId('composer-model-trigger'))).toBe('Change model');
+    messages.dispatchEvent(new Event('scroll'));
+    messages.remove();
+    expect(tipAfter(0)).toBe('Change model');
+    byId('composer').dispatchEvent(new Event('scroll'));
+    expect(tipAfter(0)).toBeNull();
+  });
 
   test('it waits for a resting pointer, but not between neighbours, and never covers an open menu', () => {
     vi.useFakeTimers({ now: Date.now() + 1000 });

@@ -103,6 +103,13 @@ describe('picking', () => {
     expect([event.defaultPrevented, isOpen()]).toEqual([false, true]);
   });
 
+  test('an Enter that stays down opens the picker and picks nothing', async () => {
+    hub.selectModel('claude', 'claude-sonnet-5-5');
+    byId('composer-model-trigger').focus();
+    await keys('{Enter>3/}');
+    expect([hub.selectedModel, isOpen()]).toEqual(['claude-sonnet-5-5', true]);
+  });
+
   test('a press on the picker’s own texts keeps it open, one beside it closes it', async () => {
     await open();
     await click('.composer-effort-label-text');
@@ -197,6 +204,13 @@ describe('route', () => {
     expect([openTab(), rows().length, hasFocus('input')]).toEqual(['OpenAI', 3, true]);
     expect([hub.autoPlaytest, localStorage.getItem('quorvex_auto_playtest')]).toEqual([false, 'false']);
     expect(hub.calls).toContain('settings.syncUseQuorvexCreditsToEdge');
+  });
+
+  test('the picker closes when the focus goes to another control right after a switch', async () => {
+    await open();
+    await click('[data-ai-mode="credits"]');
+    byId('input-message').focus();
+    await expect.poll(isOpen).toBe(false);
   });
 
   test('the route in use is no switch', async () => {

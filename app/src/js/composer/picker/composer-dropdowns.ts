@@ -156,6 +156,8 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     trigger.addEventListener('keydown', (event) => {
       if (isComposing(event) || event.altKey || !['ArrowDown', 'Enter', ' '].includes(event.key)) return;
       event.preventDefault();
+      // The key that picked, and so closed the menu, is still down.
+      if (event.repeat) return;
       this.openComposerDropdown(config.controlId);
       this.focusComposerDropdownItem(config.controlId);
     });
@@ -195,7 +197,9 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
 
   private closeIfLeft(dropdown: Dropdown): void {
     if (!isOpen(dropdown) || dropdown.control.contains(document.activeElement)) return;
-    const isHeld = this._preserveComposerModelDropdown || this.picker.effortCard.isDragging;
+    // A focus that has gone to another control wasn't lost.
+    const isLost = document.activeElement === document.body;
+    const isHeld = (this._preserveComposerModelDropdown && isLost) || this.picker.effortCard.isDragging;
     if (!(isPicker(dropdown) && isHeld)) this.closeComposerDropdowns();
   }
 
@@ -217,6 +221,9 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     if (event.key === 'Escape') {
       event.preventDefault();
       this.closeToTrigger(dropdown);
+    } else if (event.key === 'Enter' && event.repeat) {
+      // The Enter that opened the menu is still down.
+      event.preventDefault();
     } else if (isPicker(dropdown)) {
       this.picker.handleKeydown(event);
     } else {
