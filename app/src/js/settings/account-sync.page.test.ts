@@ -96,6 +96,7 @@ test.each([
   ['toggle, route', 500, false],
   ['toggle, toggle, route', 200, false],
   ['load, route', 200, false],
+  ['toggle, toggle, load', 200, true],
 ] as const)('Auto Playtest keeps the last choice of: %s (%i)', async (steps, status, expected) => {
   const held = { autoPlaytest: true };
   const { promise: released, resolve: release } = Promise.withResolvers<void>();

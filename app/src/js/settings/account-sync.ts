@@ -61,8 +61,8 @@ export class AccountSync {
     return this.hub.getEffectiveApiKey() === apiKey;
   }
 
-  /** Without Auto Playtest, when the user has made another switch since the one of this number. */
-  private stillValid<Values extends { autoPlaytest?: unknown }>(values: Values, number: number) {
+  /** Without Auto Playtest, unless the switch of this number is still the latest. */
+  private stillValid<Values extends { autoPlaytest?: unknown }>(values: Values, number: number | null) {
     const { autoPlaytest, ...others } = values;
     return number === this.autoPlaytestChoices ? values : others;
   }
@@ -143,7 +143,9 @@ export class AccountSync {
     if (!apiKey) return;
     const hasLimit = Number.isFinite(timeoutMs) && timeoutMs > 0;
     const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
-    const choicesBefore = this.autoPlaytestChoices;
+    // The edge may answer before it has a switch that is still on its way.
+    const isWriting = this.autoPlaytestWriter.isWriting || this.routeWriter.isWriting;
+    const choicesBefore = isWriting ? null : this.autoPlaytestChoices;
     try {
       const payload = await fetchAccount(`${edgeUrlForApiKey(hub, apiKey)}/settings`, apiKey, signal);
       if (payload === null || !this.isInForce(apiKey)) return;

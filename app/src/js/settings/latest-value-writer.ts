@@ -1,7 +1,7 @@
 /** Writes one value at a time. What comes meanwhile waits, and only the newest of it is written. */
 export class LatestValueWriter<Value> {
   private waiting: { value: Value } | null = null;
-  private isWriting = false;
+  isWriting = false;
 
   /** `write` must not reject; it may ask whether a newer value waits. */
   constructor(private readonly write: (value: Value, hasNewer: () => boolean) => Promise<void>) {}
