@@ -28,7 +28,7 @@ test('subagent, route, model, effort and Fast, chosen by keyboard', async () => 
   await run.page.waitForSelector('#composer-credit-priority-control:not(.hidden)');
   await run.page.focus('#composer-model-trigger');
   await press('Enter', 'ArrowUp', 'ArrowRight');
-  await run.waitForText('Claude Fable 5.1', '#composer-model-menu');
+  await run.page.waitForSelector('#composer-model-menu [data-provider="codex"]');
   await press('Tab', 'Enter', 'ArrowRight', 'End', 'PageUp', 'PageUp', 'Enter', 'Escape');
 
   await run.page.evaluate(`{

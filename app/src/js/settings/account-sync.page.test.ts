@@ -130,6 +130,16 @@ test.each([
   expect([[...shown], held.autoPlaytest]).toEqual([[expected], expected]);
 });
 
+test('settings that lack the user’s switch of the route don’t turn Auto Playtest on again', async () => {
+  Object.assign(hub, { useQuorvexCredits: true, autoPlaytest: false, hasAutoPlaytestPreference: true });
+  hub.recordAiModeUserChoice(true);
+  request.mockResolvedValueOnce(
+    answer({ settingsValues: { use_quorvex_credits: false, autoPlaytest: true } }),
+  );
+  await sync.loadFromEdge();
+  expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, false]);
+});
+
 test('automatic playtests of the edge count on the managed route only when somebody chose them', () => {
   const values = { use_quorvex_credits: true, autoPlaytest: true };
   sync.applySettingsValues(values, 'edge_load');

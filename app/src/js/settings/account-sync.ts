@@ -151,7 +151,11 @@ export class AccountSync {
       if (payload === null || !this.isInForce(apiKey)) return;
       const values = valuesOf(payload);
       if (values) {
-        this.applySettingsValues(this.stillValid(values, choicesBefore), 'edge_load');
+        // Values from before a switch of the route also lack its turning off of Auto Playtest.
+        const route = values.use_quorvex_credits;
+        const isBehind =
+          typeof route === 'boolean' && hub.shouldPreserveLocalAiModeChoice('edge_load', route);
+        this.applySettingsValues(this.stillValid(values, isBehind ? null : choicesBefore), 'edge_load');
         console.log('Loaded settings from edge: autoPlaytest =', hub.autoPlaytest);
       }
       if (!this.balance.applyAccountBalancePayload(payload)) hub.applyPendingQuorvexCreditsDefaultMigration();
