@@ -99,7 +99,7 @@ test('the effort on show follows a chat that is migrated in the background', asy
   hub.updateModelSelection({ useQuorvexCredits: true, provider: 'codex', model: 'gpt-6.1-sol' });
   await hub.refreshModelOptions();
   const seed = { reasoningLevel: 'xhigh', model: 'gpt-5.5' } as const;
-  hub.migrateLegacyQuorvexCreditsChat(hub.activeChat && { ...hub.activeChat, ...seed, id: 'unseen' });
+  if (hub.activeChat) hub.migrateLegacyQuorvexCreditsChat({ ...hub.activeChat, ...seed, id: 'unseen' });
   await expect.poll(() => byId('composer-model-effort').textContent).toBe('Extra High');
 });
 

@@ -99,7 +99,10 @@ test.each([
   ['toggle, toggle, load', 200, true],
 ] as const)('Auto Playtest keeps the last choice of: %s (%i)', async (steps, status, expected) => {
   const held = { autoPlaytest: true };
-  const { promise: released, resolve: release } = Promise.withResolvers<void>();
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
   request.mockImplementation(async (_url, init) => {
     const isFirst = request.mock.calls.length === 1;
     const { key, value, ...change } = JSON.parse(String(init?.body ?? '{}'));

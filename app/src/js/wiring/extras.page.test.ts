@@ -145,7 +145,7 @@ describe('tooltip', () => {
     messages.dispatchEvent(new Event('scroll'));
     messages.remove();
     expect(tipAfter(0)).toBe('Change model');
-    byId('composer').dispatchEvent(new Event('scroll'));
+    document.dispatchEvent(new Event('scroll'));
     expect(tipAfter(0)).toBeNull();
   });
 
