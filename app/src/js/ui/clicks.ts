@@ -3,13 +3,25 @@ function isSecondClick(event: MouseEvent): boolean {
   return event.detail > 1;
 }
 
+function ignoreSecondClick(event: MouseEvent): void {
+  if (!isSecondClick(event)) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
 /** For a part of the page that appears under the pointer: its controls get neither that click nor the keyboard by it. */
-export function ignoreSecondClicks(container: HTMLElement): void {
-  const ignore = (event: MouseEvent) => {
-    if (!isSecondClick(event)) return;
-    event.preventDefault();
-    event.stopPropagation();
+export function ignoreSecondClicks(container: HTMLElement, signal?: AbortSignal): void {
+  container.addEventListener('mousedown', ignoreSecondClick, { capture: true, signal });
+  container.addEventListener('click', ignoreSecondClick, { capture: true, signal });
+}
+
+/** For a control that goes with its click and leaves anything in its place. Holds until the user clicks anew. */
+export function ignoreRestOfClick(): void {
+  const rest = new AbortController();
+  const { signal } = rest;
+  const endAtFirstClick = (event: MouseEvent) => {
+    if (!isSecondClick(event)) rest.abort();
   };
-  container.addEventListener('mousedown', ignore, { capture: true });
-  container.addEventListener('click', ignore, { capture: true });
+  ignoreSecondClicks(document.body, signal);
+  document.body.addEventListener('mousedown', endAtFirstClick, { capture: true, signal });
 }

@@ -75,6 +75,7 @@ beforeEach(() => {
   hub = createTestHub({ chats: [chat, other] });
   hub.statusManager = new StatusManager(hub);
   hub.messageRenderer = new MessageRenderer(hub);
+  for (const { id } of [chat, other]) hub.startProcessingChat(id);
 });
 
 afterEach(() => {
@@ -127,6 +128,14 @@ test('an import joins the chat at once and drops the scene; the last scene joins
   ]);
   expect(all('.blender-preview-caption').map(({ textContent }) => textContent)).toEqual(['<b>Coin</b>']);
   expect(all('.blender-live-dock')[0]?.checkVisibility()).toBe(false);
+});
+
+test("a scene that comes after its turn is that turn's last, and doesn't wait for the next", async () => {
+  hub.stopProcessingChat(chat.id);
+  for (const path of ['late', 'later', 'later']) receive(path);
+  expect(chat.timeline).toMatchObject([{ type: 'blender_preview', path: 'later' }]);
+  await expect.poll(() => models('#messages')).toEqual(['later']);
+  expect(stages()).toHaveLength(1);
 });
 
 test('the dock shows the scene of the open chat alone', async () => {
@@ -198,6 +207,7 @@ test('four viewers live, the unseen ones rest, and the others leave a still that
 });
 
 test('the snapshot on a folded row of an old chat is drawn at the end of its turn', async () => {
+  hub.stopProcessingChat(chat.id);
   chat.timeline = [
     { type: 'user', id: 'u', timestamp: 1, content: 'A coin' },
     {

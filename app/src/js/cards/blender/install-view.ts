@@ -1,5 +1,5 @@
 /** What the notice says at each step of Blender's installation. */
-import { readNumber, readText } from '../../core/outside-values.ts';
+import { readNumber, readText, readTrimmedText } from '../../core/outside-values.ts';
 
 /** As the helper sent it: any field may be missing or of another kind. */
 type BlenderInstallProgress = Readonly<Record<string, unknown>>;
@@ -33,7 +33,9 @@ export function describeInstall(progress: BlenderInstallProgress): InstallView {
     case 'ready':
       return { mode: 'done', title: `${blender} installed`, detail: 'Ready for 3D modeling' };
     case 'error': {
-      const detail = `${readText(progress.error) || 'Unknown error'}. It retries on the next Blender request.`;
+      const error = readTrimmedText(progress.error) || 'Unknown error';
+      const sentence = /[.!?…]$/.test(error) ? error : `${error}.`;
+      const detail = `${sentence} It retries on the next Blender request.`;
       return { mode: 'error', title: 'Blender install failed', detail };
     }
     default:

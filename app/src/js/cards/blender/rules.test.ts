@@ -20,6 +20,12 @@ test.each([
   [{ state: 'downloading', received: 'much', total: 2e6 }, '0 MB of 2 MB', 0],
   [{ state: 'downloading', received: 9e6 }, 'Downloading…', undefined],
   [{ state: 'error' }, 'Unknown error. It retries on the next Blender request.', undefined],
+  [
+    { state: 'error', error: 'The disk is full.\n' },
+    'The disk is full. It retries on the next Blender request.',
+    undefined,
+  ],
+  [{ state: 'error', error: ' ' }, 'Unknown error. It retries on the next Blender request.', undefined],
   [{ state: 7 }, 'Starting…', undefined],
 ])('the installation at %j says %s', (progress, detail, percent) => {
   const view = describeInstall(progress);

@@ -1,5 +1,6 @@
 /** The plan items that stand in the timeline. What still waits for the user is decided in the composer's dock. */
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import type {
   AskQuestionItem,
@@ -22,8 +23,8 @@ function createCard(item: { id: string }, look: string, ...children: Child[]): H
   return el('section', { class: `card plan-card ${look}`, dataset: { timelineItemId: item.id } }, children);
 }
 
-function createButton(look: string, text: string, click: () => void): HTMLElement {
-  return el('button', { class: `btn small ${look}`, type: 'button', on: { click } }, text);
+function createButton(look: string, text: string, click: () => void, disabled = false): HTMLElement {
+  return el('button', { class: `btn small ${look}`, type: 'button', disabled, on: { click } }, text);
 }
 
 export function renderPlanEnter(hub: Hub, item: PlanEnterItem): HTMLElement {
@@ -31,6 +32,8 @@ export function renderPlanEnter(hub: Hub, item: PlanEnterItem): HTMLElement {
   const text = isDecided
     ? `Planning ${item.status}.`
     : 'Claude wants to research and plan before making changes.';
+  // A branch holds copies that still name the chat that they came from.
+  const isCopy = !isOnScreen(hub, item.sessionId);
   return createCard(
     item,
     `plan-banner ${isDecided ? 'is-finished' : 'is-open'}`,
@@ -40,8 +43,8 @@ export function renderPlanEnter(hub: Hub, item: PlanEnterItem): HTMLElement {
       el(
         'span',
         { class: 'plan-banner-actions' },
-        createButton('primary', 'Allow Planning', () => respondToPlanEnter(hub, item, 'approve')),
-        createButton('', 'Skip', () => respondToPlanEnter(hub, item, 'reject')),
+        createButton('primary', 'Allow Planning', () => respondToPlanEnter(hub, item, 'approve'), isCopy),
+        createButton('', 'Skip', () => respondToPlanEnter(hub, item, 'reject'), isCopy),
       ),
   );
 }
@@ -98,7 +101,7 @@ export function renderPlanReview(hub: Hub, item: PlanReviewItem): HTMLElement {
 
 /** The reader keeps their place, and the keyboard its button. */
 function togglePlan(hub: Hub, item: PlanReviewItem): void {
-  const chat = hub.store.getChatById(item.sessionId);
+  const chat = hub.store.getActiveChat();
   const list = messageList();
   if (!chat || !list) return;
   item.collapsed = item.collapsed === false;

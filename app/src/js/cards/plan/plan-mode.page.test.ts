@@ -102,6 +102,32 @@ test('the wizard outlasts redraws and chat switches, and sends the answers as th
   expect(document.activeElement).toBe(byId('input-message'));
 });
 
+test("the second click of a double-click doesn't reach the composer that the first has brought back", () => {
+  store({ ...QUESTIONS, questions: [{ question: 'Which?', options }] });
+  const send = vi.fn();
+  byId('btn-send').addEventListener('click', send);
+  function click(target: HTMLElement, detail: number): void {
+    if (target.dispatchEvent(new MouseEvent('mousedown', { detail, bubbles: true, cancelable: true })))
+      target.focus();
+    target.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }));
+  }
+  choose(0);
+  click(button('Submit Answers'), 1);
+  click(byId('btn-send'), 2);
+  expect(send).not.toHaveBeenCalled();
+  click(byId('btn-send'), 1);
+  click(byId('btn-send'), 2);
+  expect(send).toHaveBeenCalledTimes(2);
+});
+
+test("a branch's copies of plan items can be read, and decide nothing in the chat that they came from", () => {
+  store({ ...REVIEW, status: 'approved', sessionId: 'b' });
+  store({ type: 'plan_enter', status: 'superseded', sessionId: 'b' });
+  press('Review Plan', 'Allow Planning', 'Skip');
+  expect(page.texts('.plan-text')).toEqual(['Build it.']);
+  expect(page.hub.frames).toEqual([]);
+});
+
 test('questions without a call can be cancelled too', () => {
   store({ ...QUESTIONS, toolUseId: undefined });
   press('Cancel');

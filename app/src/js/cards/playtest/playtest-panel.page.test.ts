@@ -102,6 +102,20 @@ test("a playtest in another chat leaves this chat's steps and words alone, and o
   expect(page.hub.isPlaytestActive()).toBe(true);
 });
 
+test('back in a chat whose playtest runs, nothing but the card goes on spinning', () => {
+  script(a, 's1');
+  page.show(b);
+  page.show(a);
+  expect([spinners(), page.texts('.status-active')]).toEqual([1, []]);
+
+  page.show(b);
+  hint(a, 'Building');
+  page.show(a);
+  hint(a, 'Jumping');
+  expect([statusLines(), page.texts('.status-active')]).toEqual([['Jumping'], []]);
+  expect(a.timeline?.at(-1)).toMatchObject({ text: 'Built', finalized: true });
+});
+
 test.each(['done', 'stopped', 'error'] as const)('a turn that ends with %s takes its card with it', (end) => {
   script(a, 's1');
   page.receive(a, end);

@@ -133,7 +133,10 @@ export class ChatActivation {
     // Its timeline was drawn while the chat view may still have been hidden.
     else scrollChatMessagesToEnd({ force: true });
 
-    if (hub.isChatProcessing(chat.id) && !document.querySelector('#messages .message-status.status-active')) {
+    const showsWork =
+      document.querySelector('#messages .message-status.status-active') ||
+      hub.playtestPanel.isRunningOnScreen();
+    if (hub.isChatProcessing(chat.id) && !showsWork) {
       console.log('[SWITCH] Chat is processing but has no active status, recreating');
       hub.showStatus('Working');
     }

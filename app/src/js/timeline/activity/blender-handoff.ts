@@ -19,7 +19,7 @@ import type { BlenderImportProgress, BlenderPreviewFields } from '../../core/con
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { readNumber, readText, readTrimmedText } from '../../core/outside-values.ts';
-import type { BlenderPreviewItem } from '../../core/records.ts';
+import type { BlenderPreviewItem, Chat } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
@@ -48,11 +48,16 @@ export class BlenderHandoff {
   attachPreview(chatId: string, frame: BlenderPreviewFields): void {
     const { store } = this.hub;
     const snapshot = readSnapshot(frame);
-    if (!snapshot || !store.getChatById(chatId)) return;
+    const chat = store.getChatById(chatId);
+    if (!snapshot || !chat) return;
     if (snapshot.tool !== 'run_python') {
       // The model is in Studio; the scene that it came from is no longer the point.
       this.takeScene(chatId);
       this.addBlenderPreviewToChat(chatId, snapshot);
+      return;
+    }
+    if (!store.isChatProcessing(chatId)) {
+      this.keepLateScene(chat, snapshot);
       return;
     }
     this.pendingBlenderPreviews.set(chatId, snapshot);
@@ -63,6 +68,17 @@ export class BlenderHandoff {
   flushPreview(chatId: string): void {
     const scene = this.takeScene(chatId);
     if (scene) this.addBlenderPreviewToChat(chatId, scene);
+  }
+
+  /** An export may outlast a stop. Held, it would stay in the dock and pass for the next turn's work. */
+  private keepLateScene(chat: Chat, scene: BlenderPreviewSnapshot): void {
+    const last = chat.timeline?.at(-1);
+    if (last?.type !== 'blender_preview' || last.tool !== 'run_python') {
+      this.addBlenderPreviewToChat(chat.id, scene);
+      return;
+    }
+    Object.assign(last, scene);
+    saveChangedChat(this.hub, chat.id, () => this.hub.messageRenderer.render({ scrollToBottom: false }));
   }
 
   private takeScene(chatId: string): BlenderPreviewSnapshot | undefined {

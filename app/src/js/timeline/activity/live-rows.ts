@@ -88,6 +88,8 @@ export class LiveRows {
   private showOnPlaytest(text: string): boolean {
     const { hub } = this;
     if (hub.playtestPanel.isRunningOnScreen()) {
+      // Of a step that began while the card wasn't drawn: no row follows that would end it.
+      for (const row of findLiveRows(document.body)) this.finalizeEntry(row);
       hub.updatePlaytestStatus(text);
       return true;
     }

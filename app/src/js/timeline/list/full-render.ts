@@ -184,7 +184,8 @@ class Drawing {
       if (legacyPreview) this.list.append(createBlenderPreviewElement(legacyPreview));
     }
     const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
-    if (this.isProcessing && !this.liveRowId && !isCompacting) {
+    const isPlaytesting = this.list.querySelector('.playtest-panel:not(.stopped)') !== null;
+    if (this.isProcessing && !this.liveRowId && !isCompacting && !isPlaytesting) {
       this.list.append(createFallbackProcessingStatusElement(this.hub, this.chat.id));
     }
   }
