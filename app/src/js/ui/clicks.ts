@@ -10,18 +10,16 @@ function ignoreSecondClick(event: MouseEvent): void {
 }
 
 /** For a part of the page that appears under the pointer: its controls get neither that click nor the keyboard by it. */
-export function ignoreSecondClicks(container: HTMLElement, signal?: AbortSignal): void {
-  container.addEventListener('mousedown', ignoreSecondClick, { capture: true, signal });
-  container.addEventListener('click', ignoreSecondClick, { capture: true, signal });
+export function ignoreSecondClicks(container: HTMLElement): void {
+  container.addEventListener('mousedown', ignoreSecondClick, { capture: true });
+  container.addEventListener('click', ignoreSecondClick, { capture: true });
 }
 
 /** For a control that goes with its click and leaves anything in its place. Holds until the user clicks anew. */
 export function ignoreRestOfClick(): void {
   const rest = new AbortController();
-  const { signal } = rest;
-  const endAtFirstClick = (event: MouseEvent) => {
-    if (!isSecondClick(event)) rest.abort();
-  };
-  ignoreSecondClicks(document.body, signal);
-  document.body.addEventListener('mousedown', endAtFirstClick, { capture: true, signal });
+  const options = { capture: true, signal: rest.signal };
+  const onPress = (event: MouseEvent) => (isSecondClick(event) ? ignoreSecondClick(event) : rest.abort());
+  document.body.addEventListener('mousedown', onPress, options);
+  document.body.addEventListener('click', ignoreSecondClick, options);
 }

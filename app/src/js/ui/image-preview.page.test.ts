@@ -52,6 +52,17 @@ test('a picture opens over the page and gives the focus back', () => {
   expect(hub.restoreFocusAfterModal).toHaveBeenCalledOnce();
 });
 
+test('a picture that is gone is said to be, and the next one shows', async () => {
+  const image = el('img', { id: 'image-preview-content' });
+  const frame = el('div', { class: 'image-preview-frame' }, image);
+  document.body.append(el('div', { id: 'image-preview-modal' }, frame));
+  const shown = () => [image.checkVisibility(), getComputedStyle(frame, '::before').content];
+  preview.openImagePreview('data:,gone');
+  await expect.poll(shown).toEqual([false, '"Image unavailable"']);
+  preview.openImagePreview(PICTURE);
+  expect(shown()).toEqual([true, 'none']);
+});
+
 const nextFrame = () => new Promise(requestAnimationFrame);
 
 async function showBeside(left: number, top: number) {

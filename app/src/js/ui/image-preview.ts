@@ -1,5 +1,6 @@
 import type { ComposerHoverPreviewApi, ImagePreviewApi } from '../core/contracts/link.ts';
 import type { Hub } from '../core/hub.ts';
+import { ignoreRestOfClick } from './clicks.ts';
 import { el, findById } from './dom.ts';
 import { placeBesideAnchor } from './hover-placement.ts';
 import { toImageSource } from './local-image-source.ts';
@@ -25,6 +26,10 @@ export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
     const image = findById('image-preview-content', HTMLImageElement);
     if (!address || !modal || !image) return;
     this.hub.captureModalFocus(MODAL);
+    // A second click would land on the backdrop, and close it again.
+    ignoreRestOfClick();
+    image.classList.remove('is-missing');
+    image.onerror = () => image.classList.add('is-missing');
     image.src = address;
     image.alt = altText || DEFAULT_ALT;
     modal.classList.remove('hidden');

@@ -128,6 +128,16 @@ test("a branch's copies of plan items can be read, and decide nothing in the cha
   expect(page.hub.frames).toEqual([]);
 });
 
+test('answers of a damaged chat read as missing', () => {
+  store({
+    ...QUESTIONS,
+    status: 'answered',
+    questions: [{ header: {}, question: 'Why?' }],
+    answers: { 'Why?': {} },
+  });
+  expect(page.texts('.qw-answered-pair span')).toEqual(['Q:', 'Why? → (no answer)']);
+});
+
 test('questions without a call can be cancelled too', () => {
   store({ ...QUESTIONS, toolUseId: undefined });
   press('Cancel');

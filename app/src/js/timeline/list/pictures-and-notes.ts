@@ -1,5 +1,6 @@
 /** Pictures, notes and answered questions of a timeline. */
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import type { AskQuestionItem, ImageItem, RawHtmlItem } from '../../core/records.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
@@ -72,8 +73,8 @@ export function createAnsweredSummary(item: AskQuestionItem): HTMLElement {
     return el(
       'div',
       { class: 'qw-answered-pair' },
-      el('span', { class: 'qw-answered-q' }, `${header || 'Q'}:`),
-      el('span', { class: 'qw-answered-a' }, `${question} → ${answer || '(no answer)'}`),
+      el('span', { class: 'qw-answered-q' }, `${readText(header) || 'Q'}:`),
+      el('span', { class: 'qw-answered-a' }, `${readText(question)} → ${readText(answer) || '(no answer)'}`),
     );
   });
   return el('div', { class: 'qw-answered-summary', dataset: { timelineItemId: item.id } }, pairs);
