@@ -18,9 +18,14 @@ export function isFocusableVisible(element: Element | null | undefined): element
   return width > 0 || height > 0;
 }
 
+/** Of the open dialogs, the one that the user sees and that keys are meant for: the later lie over the earlier. */
+export function findTopModal(): Element | undefined {
+  return [...document.querySelectorAll('.modal:not(.hidden):has([aria-modal="true"])')].at(-1);
+}
+
 /** The dialog on top with its controls, in the order of Tab. */
 function findOpenDialog(): { dialog: Element; controls: HTMLElement[] } | null {
-  const dialog = [...document.querySelectorAll('.modal:not(.hidden) [aria-modal="true"]')].at(-1);
+  const dialog = findTopModal();
   if (!dialog) return null;
   const controls = [...dialog.querySelectorAll('button, input, select, textarea, a[href]')];
   return { dialog, controls: controls.filter(isFocusableVisible) };
@@ -171,7 +176,13 @@ export class Modals implements ModalsApi {
       findById('input-message'),
     ];
     modalFocusReturnTargets.delete(modalId);
-    const target = candidates.filter((candidate) => candidate instanceof Element).find(isFocusableVisible);
+    const usable = candidates.filter((candidate) => candidate instanceof Element).filter(isFocusableVisible);
+    // A dialog that is still open has the first claim.
+    const open = findOpenDialog();
+    if (open?.dialog.contains(document.activeElement)) return;
+    const target = open
+      ? (usable.find((element) => open.dialog.contains(element)) ?? open.controls[0])
+      : usable[0];
     if (!target) return;
     const focused = document.activeElement;
     // Once the dialog is gone from the screen; a user who types somewhere else by then stays there.

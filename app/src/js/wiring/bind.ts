@@ -16,8 +16,8 @@ export function isOpen(modalId: ElementId): boolean {
   return findById(modalId)?.classList.contains('hidden') === false;
 }
 
-/** How each dialog closes that Escape closes too, the topmost first. */
-export function dialogClosers(hub: Hub): Map<ElementId, () => void> {
+/** How each dialog closes that Escape closes too, by its id. The others close by their buttons alone. */
+export function dialogClosers(hub: Hub): ReadonlyMap<string, () => void> {
   const { projectManager } = hub;
   return new Map<ElementId, () => void>([
     ['image-preview-modal', () => hub.closeImagePreview()],

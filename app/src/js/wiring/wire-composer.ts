@@ -54,9 +54,10 @@ function onComposerKey(hub: Hub, event: KeyboardEvent): void {
   if (isComposing(event) || hub.slashCommandManager.handleKeyDown(event)) return;
   if (event.key === 'Enter' && !event.shiftKey) {
     event.preventDefault();
-    hub.messageSender.send({ mode: event.altKey || event.metaKey ? 'queue' : 'steer' });
+    // The key that closed a dialog or a menu may still be down when the keyboard comes back here.
+    if (!event.repeat) hub.messageSender.send({ mode: event.altKey || event.metaKey ? 'queue' : 'steer' });
   }
-  if (event.key === 'Escape' && canStop(hub)) {
+  if (event.key === 'Escape' && !event.repeat && canStop(hub)) {
     event.preventDefault();
     hub.messageSender.stopInference();
   }

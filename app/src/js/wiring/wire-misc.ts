@@ -1,6 +1,7 @@
 /** What the whole document listens to. */
 import type { Hub } from '../core/hub.ts';
 import { isComposing } from '../ui/keys.ts';
+import { findTopModal } from '../ui/modals.ts';
 import { isSetupUp } from '../ui/screens.ts';
 import { dialogClosers, isOpen } from './bind.ts';
 
@@ -18,12 +19,11 @@ function closeMenus(hub: Hub, { target }: MouseEvent): void {
 
 function onShortcut(hub: Hub, event: KeyboardEvent): void {
   if (isComposing(event)) return;
-  if (event.key === 'Escape') {
-    const [, close] = [...dialogClosers(hub)].find(([modalId]) => isOpen(modalId)) ?? [];
-    close?.();
-  }
+  // One press closes one dialog, and none that lies unseen below another with what was typed into it.
+  if (event.key === 'Escape' && !event.repeat) dialogClosers(hub).get(findTopModal()?.id ?? '')?.();
   // In the fields of the settings and the setup these are cursor keys on macOS, and the chats are out of sight.
-  const isCovered = isOpen('settings-modal') || isSetupUp();
+  // The question of a rewind names no chat: it means the one behind it.
+  const isCovered = isOpen('settings-modal') || isSetupUp() || isOpen('edit-confirm-modal');
   if (!isCovered && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
     hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);

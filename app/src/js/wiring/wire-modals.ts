@@ -3,6 +3,7 @@ import { openDiscordInvite, openExternalUrl } from '../core/community-links.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
+import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { holdFocusInDialogs } from '../ui/modals.ts';
@@ -18,6 +19,8 @@ export function wireModals(hub: Hub): void {
   wireProjects(hub);
   wireBackdrops(hub);
   holdFocusInDialogs();
+  // A dialog appears under the pointer, and so does the one below it.
+  document.querySelectorAll<HTMLElement>('.modal-backdrop, [aria-modal] button').forEach(ignoreSecondClicks);
 }
 
 function wireSettings(hub: Hub): void {
@@ -135,7 +138,7 @@ function wireProjects(hub: Hub): void {
 
 /** A click beside a dialog closes it, unless the dialog needs an answer. */
 function wireBackdrops(hub: Hub): void {
-  const closers: ReadonlyMap<string, () => void> = dialogClosers(hub);
+  const closers = dialogClosers(hub);
   for (const backdrop of document.querySelectorAll('.modal-backdrop:not(.no-close)')) {
     const close = closers.get(backdrop.closest('.modal')?.id ?? '');
     if (close) backdrop.addEventListener('click', close);

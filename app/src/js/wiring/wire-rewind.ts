@@ -1,7 +1,8 @@
 import type { Hub } from '../core/hub.ts';
 import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { findById } from '../ui/dom.ts';
-import { isOpen, onClicks } from './bind.ts';
+import { findTopModal } from '../ui/modals.ts';
+import { onClicks } from './bind.ts';
 
 export function wireRewind(hub: Hub): void {
   const dialog = findById('edit-confirm-modal');
@@ -13,7 +14,7 @@ export function wireRewind(hub: Hub): void {
     'btn-rewind-and-revert': () => hub.confirmRewind(true),
   });
   document.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || !isOpen('edit-confirm-modal') || isOpen('app-alert-modal')) return;
+    if (event.key !== 'Enter' || findTopModal() !== dialog) return;
     // The key that opened the dialog may still be down.
     if (event.repeat) event.preventDefault();
     // A button that has the keyboard speaks for itself: Enter on "Cancel" must not revert.

@@ -1,0 +1,110 @@
+/** Dialogs over each other and over the composer, with their real markup, order and wiring. */
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import dialogs from '../../markup/dialogs.html?raw';
+import connectionError from '../../markup/link/connection-error.html?raw';
+import type { ElementId } from '../core/element-ids.ts';
+import { asSafeMarkup } from '../core/markup.ts';
+import { WebSocketManager } from '../link/websocket.ts';
+import { loadStyles } from '../testing/composer-kit.ts';
+import { createTestChat, createTestHub } from '../testing/test-hub.ts';
+import { byId, el, fromMarkup } from '../ui/dom.ts';
+import { Modals } from '../ui/modals.ts';
+import { isOpen } from './bind.ts';
+import { wireComposer } from './wire-composer.ts';
+import { wireMisc } from './wire-misc.ts';
+import { wireModals } from './wire-modals.ts';
+import { wireRewind } from './wire-rewind.ts';
+
+// One for all tests: what is bound to the document stays for the life of the page.
+const hub = createTestHub({ chats: [createTestChat()] });
+const [send, stopInference] = [vi.fn(), vi.fn()];
+
+const show = (id: ElementId) => byId(id).classList.remove('hidden');
+const askToDelete = () => hub.showDeleteChatModal('chat-1', 'default');
+const opener = el('button', { on: { click: askToDelete } }, 'Delete');
+
+beforeAll(async () => {
+  await loadStyles();
+  const partials = await Promise.all(
+    [...dialogs.matchAll(/include (\S+)\/(\S+)\.html/g)].map(
+      async ([, room, name]) => (await import(`../../markup/${room}/${name}.html?raw`)).default,
+    ),
+  );
+  document.body.replaceChildren(
+    el('textarea', { id: 'input-message' }),
+    opener,
+    el('div', {}, fromMarkup(asSafeMarkup(`<div>${partials.join('')}${connectionError}</div>`))),
+  );
+  hub.modals = new Modals(hub);
+  Object.assign(hub.aiProviderAnalytics, { emit: vi.fn() });
+  Object.assign(hub.messageSender, { send, stopInference, isActiveTurnInProgress: () => true });
+  for (const wire of [wireMisc, wireModals, wireComposer, wireRewind]) wire(hub);
+});
+
+beforeEach(() => {
+  hub.calls.length = 0;
+  vi.clearAllMocks();
+});
+
+afterEach(() => {
+  for (const modal of document.querySelectorAll('.modal')) modal.classList.add('hidden');
+});
+
+test.each([
+  ['app-alert-modal', false],
+  ['rojo-error-modal', true],
+  ['connection-error-modal', true],
+] as const)('Escape spares the dialog below %s, which itself stays: %s', async (top, stays) => {
+  askToDelete();
+  show(top);
+  await userEvent.keyboard('{Escape>2/}');
+  expect([isOpen('chat-delete-confirm-modal'), isOpen(top)]).toEqual([true, stays]);
+});
+
+test.each([
+  [null, true],
+  ['app-alert-modal', false],
+  ['rojo-error-modal', false],
+  ['connection-error-modal', false],
+] as const)('with %s over the question of a rewind, Enter reverts: %s', (top, reverts) => {
+  show('edit-confirm-modal');
+  if (top) show(top);
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(hub.calls.includes('messageEditor.confirmRewind')).toBe(reverts);
+});
+
+test('the chat that a rewind asks about stays on screen', () => {
+  show('edit-confirm-modal');
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true }));
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true }));
+  expect(hub.calls).toEqual([]);
+});
+
+test('a dialog that came up below another gets the keyboard when that one goes', async () => {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  const link = new WebSocketManager(hub);
+  link.showErrorModal();
+  hub.showAppAlertModal('', 'text');
+  link.hideErrorModal();
+  await vi.waitFor(() => expect(byId('app-alert-modal').contains(document.activeElement)).toBe(true));
+});
+
+test('a double click opens a dialog and leaves it open; a click beside it closes it', async () => {
+  await userEvent.dblClick(opener);
+  expect(isOpen('chat-delete-confirm-modal')).toBe(true);
+  await userEvent.click(opener, { force: true });
+  expect(isOpen('chat-delete-confirm-modal')).toBe(false);
+});
+
+test.each(['Enter', 'Escape'])(
+  '%s, still down from closing a dialog, neither sends nor stops',
+  async (key) => {
+    byId('input-message').focus();
+    hub.showAppAlertModal('', 'text');
+    await userEvent.keyboard(`{${key}}`);
+    await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));
+    byId('input-message').dispatchEvent(new KeyboardEvent('keydown', { key, repeat: true }));
+    expect([send.mock.calls, stopInference.mock.calls]).toEqual([[], []]);
+  },
+);
