@@ -86,6 +86,8 @@ export interface Shell extends FileClient {
   readonly isTesting: boolean;
   /** Notes that an answer left out a form that was asked for. The script may look on, but changes no more files. */
   distrust(form: string): void;
+  /** A `>` around the running command goes into this file, so Bash would have emptied it by now. */
+  isBeingReplaced(path: string): boolean;
   /** A real timer. False when the deadline came first and ended the wait. */
   wait(milliseconds: number): Promise<boolean>;
   /**

@@ -15,6 +15,14 @@ export function basename(path: string): string {
   );
 }
 
+export function parentOf(path: string): string {
+  const trimmed = trimTrailingSlashes(path);
+  if (trimmed === '') return path === '' ? '.' : '/';
+  const slash = trimmed.lastIndexOf('/');
+  if (slash < 0) return '.';
+  return trimmed.slice(0, slash) || '/';
+}
+
 /** `target` below `base`, or `target` unchanged when it lies elsewhere. */
 export function relativePath(base: string, target: string): string {
   const parent = `${trimTrailingSlashes(toSlash(base))}/`;

@@ -5,12 +5,16 @@ import { splitLines } from '../text.ts';
 const BATCH_UNITS = 8_192;
 
 /** The lines of a text (as `splitLines` gives them) in batches, between which the page gets its turn. */
-export async function* lineBatches(shell: Shell, text: string): AsyncGenerator<string[]> {
+export async function* lineBatches(
+  shell: Shell,
+  text: string,
+  keepsReturns = shell.outputIsUsed,
+): AsyncGenerator<string[]> {
   for (let start = 0; start < text.length; ) {
     await shell.yieldToUI();
     const lineFeed = text.indexOf('\n', start + BATCH_UNITS);
     const end = lineFeed < 0 ? text.length : lineFeed + 1;
-    yield splitLines(text.slice(start, end), shell.outputIsUsed);
+    yield splitLines(text.slice(start, end), keepsReturns);
     start = end;
   }
 }

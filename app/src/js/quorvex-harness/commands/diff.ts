@@ -1,4 +1,4 @@
-import type { CommandHandler } from '../command.ts';
+import type { CommandHandler, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
 import { result } from '../results.ts';
 import { splitLines } from '../text.ts';
@@ -23,14 +23,12 @@ export const runDiff: CommandHandler = async (shell, args, input) => {
   if (firstName === undefined || secondName === undefined || operands.length > 2)
     return result('', 'diff: expected two file operands\n', 2);
 
-  if (shell.outputIsUsed && args.some((argument) => /^-(?![uU]\d*$|-unified|-color|-?$)/.test(argument))) {
-    shell.distrust('diff with options');
-  }
   // Both operands may name the standard input, which can be read only once.
   const piped = operands.includes('-') ? readAll(input) : '';
   const first = firstName === '-' ? piped : await shell.readFile(firstName);
   const second = secondName === '-' ? piped : await shell.readFile(secondName);
   if (first === second) return result();
+  distrustOptions(shell, args);
 
   const firstLines = splitLines(first);
   const secondLines = splitLines(second);
@@ -47,6 +45,16 @@ export const runDiff: CommandHandler = async (shell, args, input) => {
     1,
   );
 };
+
+/** A script that reads the text must have asked for the unified one, and `diff -w a b || …` for no leniency. */
+function distrustOptions(shell: Shell, args: readonly string[]): void {
+  const options = args.filter((argument) => /^-(?!-color|-?$)/.test(argument));
+  const isUnified =
+    options.length > 0 && options.every((option) => /^-(?:u|U3?|-unified(?:=3)?)$/.test(option));
+  if (shell.outputIsUsed && !isUnified) shell.distrust('diff other than -u');
+  const lenient = options.find((option) => /^-(?:[a-zA-Z]*[wbBiEZI]|-ignore|-strip)/.test(option));
+  if (lenient && shell.isTesting) shell.distrust(`diff ${lenient}`);
+}
 
 /** Options change nothing: the answer is always the unified text with three lines of context. */
 function findOperands(args: readonly string[]): string[] {

@@ -1,6 +1,6 @@
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
-import { basename, toSlash, trimTrailingSlashes } from '../paths.ts';
+import { basename, parentOf, toSlash, trimTrailingSlashes } from '../paths.ts';
 import { result, ShellError } from '../results.ts';
 import { joinLines } from '../text.ts';
 import { runLs } from './ls.ts';
@@ -75,7 +75,8 @@ async function forceRemoval(shell: Shell, path: string, recursive: boolean): Pro
     await shell.deletePath(path, recursive);
     return '';
   } catch (error) {
-    if (error instanceof ShellError && error.timedOut) throw error;
+    // The deadline and our own refusals end the run; the empty path is merely missing.
+    if (error instanceof ShellError && path !== '') throw error;
     // What can't even be asked about may well be there.
     const { exists } = await shell.stat(path).catch(() => ({ exists: true }));
     return exists ? `rm: cannot remove '${path}': ${error instanceof Error ? error.message : error}\n` : '';
@@ -105,13 +106,17 @@ async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]
   if (destination === undefined || sources.length === 0) return misused;
   const intoFolder = !options.has('T') && (await shell.stat(destination)).isDirectory;
   if (!intoFolder && (sources.length > 1 || options.has('t'))) return misused;
+  const keepsTarget =
+    name === 'cp'
+      ? options.has('n')
+      : options.given.findLast((option) => /^[fn]$/.test(option.name))?.name === 'n';
   const written = new Set<string>();
   for (const source of sources) {
     const target = intoFolder ? `${trimTrailingSlashes(destination)}/${basename(source)}` : destination;
     if (toSlash(target).endsWith('/') && !(await shell.stat(source)).isDirectory) {
       return result('', `${name}: cannot create '${target}': Not a directory\n`, 1);
     }
-    if (options.has('n') && (await shell.stat(target)).exists) continue;
+    if (keepsTarget && (await shell.stat(target)).exists) continue;
     if (written.has(target)) return result('', `${name}: will not overwrite just-created '${target}'\n`, 1);
     written.add(target);
     if (name === 'mv') await shell.rename(source, target);
@@ -141,14 +146,6 @@ const runDirname: CommandHandler = (_shell, args) => {
   const { operands } = new Options('dirname', args, { known: '' }).refuseUnknown();
   return result(joinLines(operands.map((path) => parentOf(toSlash(path)))), '', operands.length > 0 ? 0 : 1);
 };
-
-function parentOf(path: string): string {
-  const trimmed = trimTrailingSlashes(path);
-  if (trimmed === '') return path === '' ? '.' : '/';
-  const slash = trimmed.lastIndexOf('/');
-  if (slash < 0) return '.';
-  return trimmed.slice(0, slash) || '/';
-}
 
 const runTee: CommandHandler = async (shell, args, input) => {
   const options = new Options('tee', args, { known: 'a i p', long: { append: 'a' } }).refuseUnknown();

@@ -5,7 +5,7 @@ import { joinLines } from '../text.ts';
 import { Options } from './options.ts';
 
 const SYNTAX = {
-  known: '1 a A d r l h color',
+  known: '1 a A d r h color',
   valued: 'I ignore',
   long: { all: 'a', 'almost-all': 'A', directory: 'd', reverse: 'r' },
 };

@@ -23,6 +23,10 @@ export interface SearchOptions {
   recursive: boolean;
   /** Without it, rg's answer to a script leaves hidden files out. */
   hidden: boolean;
+  /** rg's answer to a script leaves out what the ignore files name. */
+  ignoreFiles: boolean;
+  /** Files with a NUL in them are passed over in folders. */
+  skipsBinary: boolean;
   /** What follows a listed name: a line end, or the NUL that `xargs -0` splits at. */
   terminator: string;
   globs: string[];
@@ -60,6 +64,8 @@ function defaultOptions(command: SearchCommand): SearchOptions {
     lineMatch: false,
     recursive: command === 'rg',
     hidden: command === 'grep',
+    ignoreFiles: command === 'rg',
+    skipsBinary: command === 'rg',
     terminator: '\n',
     globs: [],
     nameFilters: [],
@@ -92,6 +98,7 @@ const SHARED_FLAGS: Flags = {
   x: { lineMatch: true },
   H: { filenameMode: 'always' },
   h: { filenameMode: 'never' },
+  a: { skipsBinary: false },
   null: { terminator: '\0' },
 };
 
@@ -102,6 +109,7 @@ const FLAGS: Readonly<Record<SearchCommand, Flags>> = {
     L: { filesWithoutMatch: true, filesWithMatches: false },
     r: { recursive: true },
     R: { recursive: true },
+    I: { skipsBinary: true },
     Z: { terminator: '\0' },
   },
   rg: {
@@ -110,6 +118,7 @@ const FLAGS: Readonly<Record<SearchCommand, Flags>> = {
     I: { filenameMode: 'never' },
     0: { terminator: '\0' },
     hidden: { hidden: true },
+    'no-ignore': { ignoreFiles: false },
   },
 };
 
@@ -144,7 +153,7 @@ const LONG_NAMES = {
 function syntaxOf(command: SearchCommand): OptionSyntax {
   const isGrep = command === 'grep';
   const carriedOut = `e g m A B C ${isGrep ? 'include exclude exclude-dir' : 'color'}`;
-  const idle = isGrep ? 's I a color colour line-buffered' : 'S L a files no-heading no-ignore';
+  const idle = isGrep ? 's color colour line-buffered' : 'S L files no-heading';
   const leftOut = isGrep ? 'f d D' : 'f t T M j type type-not iglob max-depth sort replace';
   return {
     known: `${Object.keys(FLAGS[command]).join(' ')} ${carriedOut} ${idle}`,

@@ -33,6 +33,10 @@ export class SearchPrinter {
     return output;
   }
 
+  get hasContext(): boolean {
+    return this.before > 0 || this.after > 0;
+  }
+
   get owesContext(): boolean {
     return this.owed > 0;
   }
@@ -55,8 +59,7 @@ export class SearchPrinter {
   private select(line: string, number: number): void {
     if (this.isSilent || this.printsMatches) return;
     const first = number - this.held.length;
-    const hasContext = this.before > 0 || this.after > 0;
-    if (hasContext && this.lastPrinted > 0 && first > this.lastPrinted + 1) this.parts.push('--\n');
+    if (this.hasContext && this.lastPrinted > 0 && first > this.lastPrinted + 1) this.parts.push('--\n');
     for (const [index, earlier] of this.held.entries()) this.print(earlier, first + index, '-');
     this.held.length = 0;
     this.print(line, number, ':');

@@ -7,17 +7,23 @@ import { result } from '../results.ts';
 import { lineBatches } from './batches.ts';
 import { readAhead } from './read-ahead.ts';
 import { matchesNameFilters, matchesSearchGlobs, type PathTest } from './search-globs.ts';
+import { type IgnoreScope, inheritedScope, isIgnored, withOwnRules } from './search-ignore.ts';
 import { buildSearchMatcher, type SearchMatcher } from './search-matcher.ts';
-import { parseSearchArgs, type SearchOptions } from './search-options.ts';
+import { parseSearchArgs, type SearchCommand, type SearchOptions } from './search-options.ts';
 import { SearchPrinter } from './search-printer.ts';
 
 /** One call: what it looks for, and what it has found so far. */
 interface Search {
   shell: Shell;
+  command: SearchCommand;
   matcher: SearchMatcher;
   options: SearchOptions;
   /** A script goes by the answer, so it has to be the real tool's. */
   isExact: boolean;
+  /** The CR of a line end belongs to its line. */
+  keepsReturns: boolean;
+  /** No path was given, so the real tool's names don't begin with `./`. */
+  namesAreBare: boolean;
   passesGlobs: PathTest;
   output: string;
   /** Selected lines; a file that `-l` or `-L` lists counts as one. */
@@ -33,8 +39,11 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const command = name === 'rg' ? 'rg' : 'grep';
   const { options, patterns, targets, given } = parseSearchArgs(command, args);
   const isExact = shell.outputIsUsed || options.quiet;
-  given.distrustUnknown(shell, isExact || shell.isTesting);
-  options.hidden ||= !isExact;
+  const decides = isExact || shell.isTesting;
+  given.distrustUnknown(shell, decides);
+  options.hidden ||= !decides;
+  options.ignoreFiles &&= decides;
+  options.skipsBinary &&= decides;
   const globs = matchesSearchGlobs(options.globs, shell.workdir);
   const names = matchesNameFilters(options);
   const passesGlobs = (path: string) => globs(path) && names(path);
@@ -47,9 +56,12 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   }
   const search: Search = {
     shell,
+    command,
     matcher,
     options,
     isExact,
+    keepsReturns: isExact || patterns.some((pattern) => /\r|(?<!\\)\\r/.test(pattern)),
+    namesAreBare: isExact && targets.length === 0,
     passesGlobs,
     output: '',
     matches: 0,
@@ -97,11 +109,13 @@ function isAnswered({ options, matches }: Search): boolean {
 }
 
 async function searchFolder(search: Search, files: readonly string[]): Promise<void> {
-  const { shell, passesGlobs } = search;
-  for (const [file, answer] of readAhead(files.filter(passesGlobs), (path) => shell.readFile(path))) {
+  const { shell, options, passesGlobs } = search;
+  const wanted = files.filter((file) => passesGlobs(file) && !shell.isBeingReplaced(file));
+  for (const [file, answer] of readAhead(wanted, (path) => shell.readFile(path))) {
     await shell.yieldToUI();
     const text = await answer.catch((error: unknown) => skipUnlessText(search, file, error));
-    if (text !== undefined) await searchContent(search, file, text, true);
+    if (text === undefined || (options.skipsBinary && text.includes('\0'))) continue;
+    await searchContent(search, search.namesAreBare ? relativePath('.', file) : file, text, true);
     if (isAnswered(search)) return;
   }
 }
@@ -124,16 +138,28 @@ export async function walkFiles(shell: Shell, folder: string, options: SearchOpt
     !SKIPPED_NAMES.has(name) &&
     (options.hidden || !name.startsWith('.')) &&
     !(isDirectory && excluded.some((matches) => matches(name) || matches(path)));
+  // A glob that asks for a path overrules the ignore files.
+  const asked = options.globs.filter((glob) => !glob.startsWith('!'));
+  const isAskedFor = asked.length > 0 ? matchesSearchGlobs(asked, shell.workdir) : () => false;
   const files: string[] = [];
-  const walk = async (listing: DirectoryEntry[]): Promise<void> => {
+  const walk = async (listing: DirectoryEntry[], inherited?: IgnoreScope): Promise<void> => {
     await shell.yieldToUI();
+    const names = listing.map(({ name }) => name);
+    const scope = inherited && (await withOwnRules(shell, inherited, names));
+    const entries = listing.filter(
+      (entry) => isWanted(entry) && (!scope || !isIgnored(scope, entry) || isAskedFor(entry.path)),
+    );
     const list = async ({ path, isDirectory }: DirectoryEntry) => (isDirectory ? shell.listDir(path) : []);
-    for (const [entry, inside] of readAhead(listing.filter(isWanted), list)) {
-      if (entry.isDirectory) await walk(await inside);
+    for (const [entry, inside] of readAhead(entries, list)) {
+      if (entry.isDirectory)
+        await walk(await inside, scope && { ...scope, folder: `${scope.folder}/${entry.name}` });
       else files.push(entry.path);
     }
   };
-  await walk(await shell.listDir(folder));
+  await walk(
+    await shell.listDir(folder),
+    options.ignoreFiles ? await inheritedScope(shell, folder) : undefined,
+  );
   return files;
 }
 
@@ -143,12 +169,13 @@ async function runRgFiles(
   options: SearchOptions,
   passesGlobs: PathTest,
 ) {
+  const base = shell.outputIsUsed && roots.length === 0 ? '.' : shell.workdir;
   let output = '';
   for (const root of roots.length === 0 ? ['.'] : roots) {
     const { isDirectory } = await shell.stat(root);
     const files = isDirectory ? await walkFiles(shell, root, options) : [root];
     for (const file of files.filter(passesGlobs)) {
-      output += (isDirectory ? relativePath(shell.workdir, file) : file) + options.terminator;
+      output += (isDirectory ? relativePath(base, file) : file) + options.terminator;
     }
   }
   return result(output);
@@ -164,7 +191,7 @@ async function searchContent(search: Search, name: string, text: string, showPat
   let output = '';
   let selected = 0;
   let number = 0;
-  scan: for await (const lines of lineBatches(shell, text)) {
+  scan: for await (const lines of lineBatches(shell, text, search.keepsReturns)) {
     for (const line of lines) {
       number++;
       if (isPatternWorkDue()) await shell.yieldToUI();
@@ -180,10 +207,14 @@ async function searchContent(search: Search, name: string, text: string, showPat
     }
     output += printer.take();
   }
+  output += printer.take();
   const isListed = selected > 0 ? options.filesWithMatches : options.filesWithoutMatch;
+  // For a script the real tools decide: rg counts only where it finds, and context is set off between files too.
+  if (search.isExact && search.command === 'rg' && selected === 0 && !isListed) return;
+  if (search.isExact && printer.hasContext && output !== '' && search.output !== '') search.output += '--\n';
   if (isListed) search.output += name + options.terminator;
   else if (options.filesWithoutMatch) return;
   else if (options.countOnly) search.output += `${isNamed ? `${name}:` : ''}${selected}\n`;
-  else search.output += output + printer.take();
+  else search.output += output;
   search.matches += isListed ? 1 : selected;
 }

@@ -29,7 +29,7 @@ export const runSort: CommandHandler = async (shell, args, input) => {
       lines.push({ text, number: (numeric && Number(/^\s*-?\d*\.?\d*/.exec(text)?.[0])) || 0 });
   }
   // Lines of one number count as repeats, and the first of them stays.
-  const compare = numeric && unique ? () => 0 : new Intl.Collator().compare;
+  const compare = numeric && unique ? () => 0 : collationOf(shell);
   const sorted = await sortInTurns(shell, lines, (one, other) =>
     one.number === other.number ? compare(one.text, other.text) : one.number < other.number ? -1 : 1,
   );
@@ -48,6 +48,13 @@ export const runSort: CommandHandler = async (shell, args, input) => {
   await shell.writeFile(target, output);
   return result();
 };
+
+/** `LC_ALL=C sort` asks for the order of the character codes. */
+function collationOf({ env }: Shell): (one: string, other: string) => number {
+  const locale = env.get('LC_ALL') || env.get('LC_COLLATE') || env.get('LANG') || '';
+  if (!/^(?:C|POSIX)(?:\.|$)/.test(locale)) return new Intl.Collator().compare;
+  return (one, other) => Number(one > other) - Number(one < other);
+}
 
 /** Lines that are sorted, merged or joined between two turns of the page. */
 const RUN_LENGTH = 1_000;

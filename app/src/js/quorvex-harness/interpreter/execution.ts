@@ -5,7 +5,7 @@ import { inputOf } from '../input.ts';
 import { OutputCollector } from '../output.ts';
 import { casePatternMatches } from '../patterns/glob.ts';
 import { refuse, result, ShellError } from '../results.ts';
-import type { NodeOf, ShellAssignment, ShellNode } from '../syntax/tree.ts';
+import { type NodeOf, type ShellAssignment, type ShellNode, wordRaw } from '../syntax/tree.ts';
 import { restoreVariables, restoringVariables } from '../variables.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { evaluateTestExpr } from './conditions.ts';
@@ -75,8 +75,13 @@ async function runExecutionNode(
   input: CommandInput,
 ): Promise<CommandResult> {
   switch (node.type) {
-    case 'command':
-      return runSimpleCommand(shell, await expandCommand(shell, node), input);
+    case 'command': {
+      const { distrusted } = shell;
+      const outcome = await runSimpleCommand(shell, await expandCommand(shell, node), input);
+      // What `echo "$(date)"` was told has only been shown.
+      if (nameOf(node) === 'echo' && !shell.outputIsUsed) shell.distrusted = distrusted;
+      return outcome;
+    }
     case 'pipeline':
       return runPipeline(shell, node, input);
     case 'list':
@@ -155,6 +160,13 @@ async function runList(
   return output.finish(last);
 }
 
+/** They succeed whatever they are fed, so `git status | head && …` decides nothing by it. */
+const VIEWERS = new Set('cat head tail sort uniq wc nl cut tr sed awk'.split(' '));
+
+function nameOf(node: ShellNode | undefined): string {
+  return node?.type === 'command' && node.args[0] ? wordRaw(node.args[0]) : '';
+}
+
 /** One stage after the other, each to its end and in a subshell. */
 async function runPipeline(
   shell: ShellRunner,
@@ -176,7 +188,8 @@ async function runPipeline(
   const last = lastStage ? await runStage(lastStage) : result();
   output.add(last);
   // Whatever went through the pipes has only been shown.
-  if (!shell.outputIsUsed && !shell.isTesting) shell.distrusted = distrusted;
+  const decides = shell.isTesting && (shell.flags.has('pipefail') || !VIEWERS.has(nameOf(lastStage)));
+  if (!shell.outputIsUsed && !decides) shell.distrusted = distrusted;
   return output.finish({ ...last, exitCode: last.exitCode || (shell.flags.has('pipefail') ? failure : 0) });
 }
 

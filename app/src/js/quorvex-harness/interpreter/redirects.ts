@@ -1,7 +1,7 @@
 import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
 import { capResult } from '../output.ts';
-import { isDevNull, placeOf } from '../paths.ts';
+import { isDevNull } from '../paths.ts';
 import { refuse, ShellError } from '../results.ts';
 import type { ShellRedirect } from '../syntax/tree.ts';
 import { expandWord, expandWordFields } from './expansion.ts';
@@ -31,6 +31,12 @@ interface OutputFile {
   append: boolean;
 }
 
+export interface OpenFile extends OutputFile {
+  workdir: string;
+  /** It is known that it can be written. */
+  isChecked?: boolean;
+}
+
 /** Where a stream goes: into a file, or where one of the two streams went before. */
 type Output = OutputFile | 'stdout' | 'stderr';
 
@@ -55,7 +61,10 @@ export async function withRedirects(
   const { stdout } = redirection;
   const isUsed = typeof stdout === 'object' && !isDevNull(stdout.path);
   const { distrusted, workdir, openFiles } = shell;
-  shell.openFiles = [...openFiles, ...redirection.files.map(({ path }) => placeOf(workdir, path))];
+  shell.openFiles = [
+    ...openFiles,
+    ...redirection.files.filter(({ path }) => !isDevNull(path)).map((file) => ({ ...file, workdir })),
+  ];
   const outcome = stdout === 'stdout' ? await run() : await shell.captured(run, isUsed);
   // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
   if (isUsed && redirection.stderr === stdout && outcome.stderr !== '') shell.distrusted = distrusted;

@@ -3,7 +3,7 @@ import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
 import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult } from '../output.ts';
-import { placeOf } from '../paths.ts';
+import { parentOf, placeOf } from '../paths.ts';
 import { refuse, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
@@ -11,6 +11,7 @@ import type { ShellNode } from '../syntax/tree.ts';
 import { evaluateTestArgs } from './conditions.ts';
 import { runSequence } from './execution.ts';
 import { type FileOperation, type FileRequest, FileRequests } from './file-requests.ts';
+import type { OpenFile } from './redirects.ts';
 import { createYieldController } from './yield.ts';
 
 /** What the runner needs of the bridge to the helper. */
@@ -60,7 +61,7 @@ export class ShellRunner extends FileRequests {
   /** The form that an answer in use has left out. */
   distrusted: string | undefined;
   /** The files of the redirections around the running command. They are written when it is done. */
-  openFiles: readonly string[] = [];
+  openFiles: readonly OpenFile[] = [];
   private outputBudget: number;
   private nesting = 0;
   private readonly deadlineAt: number;
@@ -107,6 +108,10 @@ export class ShellRunner extends FileRequests {
 
   distrust(form: string): void {
     this.distrusted ??= form;
+  }
+
+  isBeingReplaced(path: string): boolean {
+    return this.openedAs(path).some(({ append }) => !append);
   }
 
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult> {
@@ -199,16 +204,36 @@ export class ShellRunner extends FileRequests {
     }
   }
 
-  private checkChange(path: string): void {
+  private openedAs(path: string): OpenFile[] {
+    return this.openFiles.filter((file) => placeOf(file.workdir, file.path) === placeOf(this.workdir, path));
+  }
+
+  private async checkChange(path: string): Promise<void> {
     if (this.distrusted)
       throw new ShellError(`${this.distrusted}: not supported, so ${path} was left as it is`, 2);
-    if (this.openFiles.includes(placeOf(this.workdir, path)))
-      refuse(`changing ${path} while output goes into it`);
+    if (this.openedAs(path).length > 0) refuse(`changing ${path} while output goes into it`);
+    // `rm -f $(cat list)` would look for one file of that name, and call it done.
+    if (path.includes('\n')) refuse('splitting a list of files into words (use xargs or `while read`)');
+    for (const file of this.openFiles) if (!file.isChecked) await this.checkWritable(file);
+  }
+
+  /** Bash opens the file first, so `rm f > missing/log` deletes nothing. */
+  private async checkWritable(file: OpenFile): Promise<void> {
+    const place = placeOf(file.workdir, file.path);
+    const { exists, isDirectory } = await this.stat(place);
+    if (isDirectory) throw new ShellError(`${file.path}: Is a directory`, 2);
+    if (!exists && !(await this.stat(parentOf(place))).isDirectory) {
+      throw new ShellError(`${file.path}: No such file or directory`, 2);
+    }
+    file.isChecked = true;
   }
 
   protected async requestFile(path: string, operation: FileOperation): Promise<unknown> {
     this.checkTimeout();
-    if (!READING_OPERATIONS.includes(operation.operation)) this.checkChange(path);
+    if (!READING_OPERATIONS.includes(operation.operation)) await this.checkChange(path);
+    if (operation.operation === 'read_file' && this.isBeingReplaced(path)) {
+      refuse(`reading ${path} while output replaces it`);
+    }
     const { requestId } = this.options;
     const answer = await this.harness.requestFS(requestId, { workdir: this.workdir, path, ...operation });
     this.checkTimeout();

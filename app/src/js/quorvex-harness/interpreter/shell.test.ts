@@ -16,7 +16,7 @@ describe('words', () => {
     ['v=$(frob); echo "[$v]"', '[]\n', 'frob: command not supported\n'],
     // A pattern finds hidden files too.
     ['echo *; echo *.none', '.env a.txt b.lua src\n*.none\n'],
-    ['echo src\\*.lua C:\\a\\b a\\\\b', 'src/c.lua C:\\a\\b a\\\\b\n'],
+    ['echo src\\*.lua C:\\a\\b a\\\\b \\\\host\\share', 'src/c.lua C:\\a\\b a\\b \\\\host\\share\n'],
   ]);
   test('a failed check of a variable ends the run and loses its output', async () => {
     expect(await createTestShell().run('echo a; echo ${x:?}')).toMatchObject({

@@ -42,7 +42,7 @@ export function addLiteral(text: string, place: LiteralPlace, first: boolean, wo
     index = slash + 2;
     if (place === 'regex') addProtected(`\\${next}`, 'bare');
     else if (place === 'pattern') addProtected(next);
-    else if (first && slash === 0 && isWildcard(next) && place === 'word') addProtected(next);
+    else if (place === 'word' && isEscapeInWord(source, slash, first)) addProtected(next);
     else if (next === '' || !PROTECTED[place].includes(next)) literal += `\\${next}`;
     else if (next === '$') addProtected(next);
     else literal += next;
@@ -51,8 +51,13 @@ export function addLiteral(text: string, place: LiteralPlace, first: boolean, wo
   if (literal !== '') word.parts.push({ type, value: literal });
 }
 
-function isWildcard(character: string): boolean {
-  return character === '*' || character === '?';
+/** `tr -d \\r`, `cut -d\,` and `--include=\*.lua` protect a character; `src\*.lua` and `\\host\share` are paths. */
+function isEscapeInWord(source: string, slash: number, first: boolean): boolean {
+  const next = source.charAt(slash + 1);
+  const opensWord = first && slash === 0;
+  if (next === '*' || next === '?') return opensWord || /[=/]/.test(source.charAt(slash - 1));
+  if (opensWord && /^\\\\[\w.-]{2,}\\\w/.test(source)) return false;
+  return /[\\/,:=#~^%+[\]{}]/.test(next);
 }
 
 function stripLeadingTabs(text: string, first: boolean): string {
