@@ -216,11 +216,13 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   }
 
   handOverUnsaved(): void {
+    this.hub.statusManager.markStepsAsCutOff();
     if (!this.treeIsInStore || !this.saves.isPending) return;
     this.durable?.handOver(this.hub.projects, new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]));
   }
 
   private async saveBeforeExit(): Promise<void> {
+    this.hub.statusManager.markStepsAsCutOff();
     if (this.hub.promptStashDirtyFlag) this.hub.savePromptStash();
     if (!this.saves.isPending) return;
     await this.seeded;

@@ -98,6 +98,8 @@ export interface StatusManagerApi {
   show(label: string, detail?: string, command?: string): void;
   hide(): void;
   finalizeInChat(chatId: string): void;
+  /** For a page that is about to go: the steps under way must not read as done at the next start. */
+  markStepsAsCutOff(): void;
   saveToChat(chatId: string, label: string, detail?: string, command?: string): void;
   noteStreamActivity(chatId: string): void;
   attachCommandOutput(chatId: string, command: string, output: string): void;

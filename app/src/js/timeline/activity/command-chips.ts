@@ -7,6 +7,7 @@ import type { StatusItem } from '../../core/records.ts';
 import { highlightCode } from '../../ui/code-highlighter.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { highlightLua } from '../../ui/lua-highlighter.ts';
+import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import {
   capCommandText,
@@ -15,7 +16,6 @@ import {
   DOM_OUTPUT_EDGE,
   statusCommandsMatch,
 } from './command-text.ts';
-import { messageList } from './live-row.ts';
 import { firstOfLine } from './row-text.ts';
 
 const rawCommandOf = (chip: HTMLElement): string => chip.dataset.rawCommand ?? chip.textContent;

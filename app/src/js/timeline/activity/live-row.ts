@@ -1,13 +1,11 @@
 /** Finding and reading activity rows of the chat on screen. */
 import { stopBlenderImportProgress } from '../../cards/blender/blender-import-progress.ts';
 import type { StatusItem } from '../../core/records.ts';
-import { el, findById } from '../../ui/dom.ts';
+import { el } from '../../ui/dom.ts';
 import { stepOf } from './running-step.ts';
 
 /** A running compaction is a row too, but one of its own. */
 const LIVE_ROW = '.message-status.status-active:not(.message-compaction)';
-
-export const messageList = (): HTMLElement | null => findById('messages');
 
 /** Also those inside boxes of steps, in the order of the page. */
 export function findLiveRows(list: HTMLElement): HTMLElement[] {

@@ -15,6 +15,7 @@ import {
   refineSearchStepText,
   type StepGroupKind,
 } from '../folds/search-group.ts';
+import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { isQuickLookupStatusText, isVagueActivityStatusText } from './activity-kinds.ts';
 import { syncCommandNode } from './command-chips.ts';
@@ -26,10 +27,9 @@ import {
   findStatusText,
   isHeadlineRow,
   markRowDone,
-  messageList,
 } from './live-row.ts';
 import { firstOfLine, renderScriptsStatus, updateStatusText } from './row-text.ts';
-import { isAnotherCall, type RunningStep, rememberStep } from './running-step.ts';
+import { continuesItem, type RunningStep, rememberStep } from './running-step.ts';
 import { nextStatusId } from './status-ids.ts';
 import { findStatusItem, type ThinkingHeadlines } from './thinking-headlines.ts';
 import {
@@ -223,11 +223,10 @@ function describeSettledRow(row: HTMLElement, shown: string, past: string, detai
   return current.startsWith(label) ? current.replace(label, () => past) : past;
 }
 
-/**
- * Most steps keep their row while their target changes. A search has a row for each target, a command one for each
- * call; a hint that only adds the command is the same call.
- */
+/** A vague row and that of a silent turn have no item. */
 function continuesStep(row: HTMLElement, item: StatusItem | null, step: Step): boolean {
-  if (row.dataset.label !== step.label || (item && isAnotherCall(item, step.command))) return false;
-  return !step.group || (row.dataset.detail ?? '') === step.detail;
+  if (row.dataset.label !== step.label) return false;
+  if (step.isVague) return true;
+  // A row that stands outside the boxes can't become a step of one.
+  return item ? continuesItem(item, step) : step.group === null;
 }

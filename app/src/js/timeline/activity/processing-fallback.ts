@@ -3,7 +3,7 @@ import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { getChatMessagesScroller } from '../../ui/chat-scroll.ts';
-import { messageList } from './live-row.ts';
+import { messageList } from '../list/message-list.ts';
 
 /** A turn often goes on right after a row is finished. */
 const AFTER_ROW_MS = 3500;

@@ -1,5 +1,7 @@
 /** What an open activity item stands for. Its text can't tell where the label ends, and its command may be cut. */
 import type { StatusItem } from '../../core/records.ts';
+import { matchStepGroupKind } from '../folds/step-kinds.ts';
+import { joinStatusText } from './wording.ts';
 
 export interface RunningStep {
   label: string;
@@ -25,7 +27,17 @@ export function stepOf(item: Pick<StatusItem, 'text' | 'command'>): RunningStep 
 }
 
 /** Whether a hint's command is one more call: other code, or the same code after it has answered. */
-export function isAnotherCall(item: StatusItem, command: string): boolean {
+function isAnotherCall(item: StatusItem, command: string): boolean {
   const known = stepOf(item).command;
   return Boolean(command && known) && (command !== known || item.commandOutput !== undefined);
+}
+
+/**
+ * Most steps keep their row while their target changes. A search has a row for each target, a command one for each
+ * call; a hint that only adds the command is the same call.
+ */
+export function continuesItem(item: StatusItem, { label, detail, command }: RunningStep): boolean {
+  const known = stepOf(item);
+  if (known.label !== label || isAnotherCall(item, command)) return false;
+  return known.detail === detail || matchStepGroupKind(joinStatusText(label, detail)) === null;
 }

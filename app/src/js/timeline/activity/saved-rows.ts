@@ -3,13 +3,13 @@
 import type { Hub } from '../../core/hub.ts';
 import type { StatusItem } from '../../core/records.ts';
 import { isTempPath } from '../../core/text.ts';
-import { matchSearchLabel } from '../folds/step-kinds.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { ensureTimelineForChat } from '../list/timeline-writer.ts';
 import { isVagueActivityStatusText } from './activity-kinds.ts';
 import { capCommandText } from './command-text.ts';
-import { isAnotherCall, rememberStep } from './running-step.ts';
-import { findOpenInTurn, settleOpenStatusItems } from './settle.ts';
+import { continuesItem, rememberStep, stepOf } from './running-step.ts';
+import { isRuntimeSetup } from './runtime-setup.ts';
+import { describeCutOffStep, findOpenInTurn, settleOpenStatusItems } from './settle.ts';
 import { nextStatusId } from './status-ids.ts';
 import type { ThinkingHeadlines } from './thinking-headlines.ts';
 import {
@@ -38,13 +38,14 @@ export class SavedRows {
     // Before the new step, so that it can't land after it.
     this.headlines.finalizePendingThinkingHeadlineInChat(chatId);
 
+    const step = { label, detail, command };
     const text = joinStatusText(label, detail);
     const timeline = ensureTimelineForChat(chat);
-    const open = findOpenInTurn(timeline, (item) => item.text.startsWith(label));
-    if (open && !isNewStep(open, label, text, command)) {
+    const open = findOpenInTurn(timeline, (item) => continuesItem(item, step));
+    if (open) {
       open.text = text;
       if (command) open.command = capCommandText(command);
-      rememberStep(open, { label, detail, command });
+      rememberStep(open, step);
     } else {
       settleOpenStatusItems(timeline);
       const item: StatusItem = {
@@ -55,11 +56,24 @@ export class SavedRows {
         timestamp: Date.now(),
         ...(command && { command: capCommandText(command) }),
       };
-      rememberStep(item, { label, detail, command });
+      rememberStep(item, step);
       timeline.push(item);
       this.hub.projectManager.queueMessage(chatId, item);
     }
     this.hub.saveChats();
+  }
+
+  /** Only the stored text changes. The step stays open, and ends as any other if the exit is called off. */
+  markAsCutOff(chatId: string): void {
+    const open = findOpenInTurn(
+      this.hub.store.getChatById(chatId)?.timeline ?? [],
+      (item) => !isRuntimeSetup(item),
+    );
+    const text = open && describeCutOffStep(open);
+    if (!text || text === open.text) return;
+    rememberStep(open, stepOf(open));
+    open.text = text;
+    saveChangedChat(this.hub, chatId);
   }
 
   finalize(chatId: string): void {
@@ -68,9 +82,4 @@ export class SavedRows {
     if (!timeline || !settleOpenStatusItems(timeline)) return;
     saveChangedChat(this.hub, chatId);
   }
-}
-
-/** A search has one row for each target, a command one for each call; any other step changes its row. */
-function isNewStep(open: StatusItem, label: string, text: string, command: string): boolean {
-  return (matchSearchLabel(label) !== null && open.text !== text) || isAnotherCall(open, command);
 }

@@ -8,7 +8,7 @@ import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
 import { markRowLive } from './live-row.ts';
 import { bareLabelNodes, renderScriptsStatus, updateStatusText, updateStatusWithFlip } from './row-text.ts';
 import { stepOf } from './running-step.ts';
-import { settledStatusText, splitSavedText } from './wording.ts';
+import { collapseMultilineDetail, settledStatusText, splitSavedText } from './wording.ts';
 
 /** The row that stands in for a silent turn is in no timeline. */
 type DrawnStatus = Omit<StatusItem, 'id'> & { id?: string };
@@ -31,7 +31,12 @@ export function createStatusElement(hub: Hub, item: DrawnStatus, mayBeLive = fal
     markRowLive(row, item);
     showLiveText(text, item, chat);
   } else if (item.thinkingHeadline) text.textContent = item.thinkingHeadline;
-  else showSavedText(text, item.finalized ? item.text : settledStatusText(item.text), chat);
+  else
+    showSavedText(
+      text,
+      item.finalized ? item.text : settledStatusText(collapseMultilineDetail(item.text)),
+      chat,
+    );
   content.append(fromMarkup(statusCommandHTML(item.command, item.commandOutput)));
   if (isLive && item.text.startsWith(BLENDER_IMPORT_LABEL))
     hub.statusManager.resumeBlenderImportProgress(row, chat.id);

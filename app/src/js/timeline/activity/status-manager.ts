@@ -57,6 +57,10 @@ export class StatusManager implements StatusManagerApi {
     this.savedRows.finalize(chatId);
   }
 
+  markStepsAsCutOff(): void {
+    for (const chatId of this.hub.store.get('processingChatIds')) this.savedRows.markAsCutOff(chatId);
+  }
+
   settleForNewReasoning(chatId: string, { showThinking = false } = {}): void {
     if (!chatId) return;
     if (isOnScreen(this.hub, chatId)) {

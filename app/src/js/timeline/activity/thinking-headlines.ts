@@ -7,17 +7,11 @@ import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
+import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { isHideThinkingEnabled } from '../reasoning/setting.ts';
 import { findTimelineIndexById } from '../turns/turns.ts';
-import {
-  findLiveRow,
-  findStatusText,
-  isHeadlineRow,
-  markHeadlineRow,
-  markRowDone,
-  messageList,
-} from './live-row.ts';
+import { findLiveRow, findStatusText, isHeadlineRow, markHeadlineRow, markRowDone } from './live-row.ts';
 import { bareLabelNodes, updateStatusWithFlip } from './row-text.ts';
 import { findOpenInTurn, settleOpenStatusItems, settleStatusItem } from './settle.ts';
 import { nextStatusId } from './status-ids.ts';

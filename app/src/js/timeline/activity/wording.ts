@@ -125,7 +125,7 @@ export function findNamedScripts(label: string, detail: string): string[] | null
 }
 
 const SAVED_SCRIPT_ROW =
-  /^\s*(Search(?:ing|ed)|(?:Read(?:ing)?|Verif(?:ying|ied)) L\d[\d,-]*|Editing)\s+((?:"|game\.).+?)\s*$/i;
+  /^\s*(Search(?:ing|ed)|(?:Read(?:ing)?|Verif(?:ying|ied)) L\d[\d,-]*|Edit(?:ing|ed) scripts|Editing|Disabled script)\s+((?:"|game\.).+?)\s*$/i;
 
 /** Label and scripts of a saved row; the detail is empty when the text names no script. */
 export function splitSavedText(text: string): WorkingHint {

@@ -228,7 +228,8 @@ class Drawing {
           isRuntimeSetup(item)
             ? createRuntimeSetupElement(item)
             : createStatusElement(hub, item, item.id === this.liveRowId),
-          matchStepGroupKind(item.text),
+          // A headline may begin like a search, but is a thought.
+          item.thinkingHeadline ? null : matchStepGroupKind(item.text),
         );
         break;
       case 'thinking':

@@ -14,9 +14,9 @@ export function isFooterReplyItem(item: TimelineItem): item is ReplyItem {
   return isReplyItem(item) && typeof item.content === 'string' && !isPlanModeStatus(item.content);
 }
 
-/** Only with a command or a target does an activity say anything once it is over. */
+/** Only with a command or a target does an activity say anything once it is over. A headline is the model's own words. */
 export function namesActivity(item: StatusItem): boolean {
-  return Boolean(item.command) || !isVagueActivityStatusText(item.text);
+  return Boolean(item.command || item.thinkingHeadline) || !isVagueActivityStatusText(item.text);
 }
 
 /** Concrete work, which a rule sets apart from the answer that follows. */

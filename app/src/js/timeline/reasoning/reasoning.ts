@@ -7,6 +7,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { stepOf } from '../activity/running-step.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline, ensureTimelineForChat } from '../list/timeline-writer.ts';
@@ -44,6 +45,8 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
   }
   const headline = getThinkingStatusHeadline(item);
   if (headline !== null) {
+    // A late or repeated update would say it a second time, and end the step that runs meanwhile.
+    if (hasFinishedRow(chat, item.id, headline)) return;
     item.statusHeadline = headline;
     removeThinkingBlock(hub, item.id, chat.id);
     statusManager.showThinkingHeadline(chat.id, item.id, headline, { final: isFinal });
@@ -58,6 +61,16 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
     statusManager.settleForNewReasoning(chat.id);
   }
   if (isOnScreen(hub, chat.id)) showBlock(hub, chat, item);
+}
+
+function hasFinishedRow(chat: Chat, itemId: string, headline: string): boolean {
+  return itemsOfRunningTurn(chat.timeline ?? []).some(
+    (row) =>
+      row.type === 'status' &&
+      row.finalized &&
+      row.thinkingItemId === itemId &&
+      row.thinkingHeadline === headline,
+  );
 }
 
 function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
@@ -112,8 +125,11 @@ function dismissThinkingHeadlineStatus(hub: Hub, chat: Chat, itemId: string): vo
 
 /** The block says it already. */
 function dismissThinkingStatusHint(hub: Hub, chat: Chat): void {
-  const isBare = (item: TimelineItem) =>
-    item.type === 'status' && !item.finalized && !item.thinkingHeadline && item.text.trim() === 'Thinking';
+  const isBare = (item: TimelineItem) => {
+    if (item.type !== 'status' || item.finalized || item.thinkingHeadline) return false;
+    const { label, detail } = stepOf(item);
+    return label === 'Thinking' && !detail;
+  };
   removeFromTurn(hub, chat, isBare);
   if (!isOnScreen(hub, chat.id)) return;
   const rows = messageList()?.querySelectorAll('.status-active:not(.message-compaction)');

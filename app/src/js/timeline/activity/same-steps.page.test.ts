@@ -1,0 +1,170 @@
+/** A turn shows the same steps whether it is watched, drawn again or played while another chat is open. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ChatPage } from '../../testing/chat-page.ts';
+
+let page: ChatPage;
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.useFakeTimers({ now: 1_000_000 });
+  page = new ChatPage();
+});
+
+afterEach(() => {
+  page.close();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+type Event =
+  | readonly ['hint', label: string, detail?: string, command?: string]
+  | readonly ['think', itemId: string, text: string, completed?: boolean]
+  | readonly ['output', command: string]
+  | readonly ['say', text: string];
+
+function play(event: Event): void {
+  const send = page.receive.bind(page, page.a);
+  if (event[0] === 'hint') {
+    send('working_hint', { content: { label: event[1], detail: event[2], command: event[3] } });
+  } else if (event[0] === 'think') {
+    send('thinking', { content: { item_id: event[1], text: event[2], completed: event[3] } });
+  } else if (event[0] === 'output') send('command_output', { command: event[1], output: `${event[1]} said` });
+  else send('agent_text', { content: { text: event[1] } });
+}
+
+/** A line for each row, thought and reply, with the box that it lies in and a mark for each script's icon. */
+function shown(): string[] {
+  return page
+    .all('.message-status:not([data-synthetic], [data-transient]), .message-thinking, .message-content.md')
+    .map((row) => {
+      const box = row.closest<HTMLElement>('[data-group-kind]')?.dataset.groupKind;
+      const parts = row.querySelectorAll('.status-text, .status-command, pre, .thinking-part');
+      const words = [...(parts.length > 0 ? parts : [row])].map(({ textContent }) => textContent).join(' ');
+      const icons = ' *'.repeat(row.querySelectorAll('.script-icon').length);
+      return `${box ? `[${box}] ` : ''}${words.replace(/ +/g, ' ').trim()}${icons}`;
+    });
+}
+
+function turn(events: readonly Event[], isWatched: boolean): { live: string[]; redrawn: string[] } {
+  page.a.timeline = [];
+  page.startTurn(page.a);
+  page.show(isWatched ? page.a : page.b);
+  for (const event of [...events, ['say', 'Done'] as const]) play(event);
+  const live = shown();
+  page.show(page.a);
+  return { live, redrawn: shown() };
+}
+
+test.each<[name: string, events: Event[], steps: string[]]>([
+  [
+    'a label that begins like the one before it',
+    [
+      ['hint', 'Running Python', '', 'cube()'],
+      ['hint', 'Running', 'tests'],
+    ],
+    ['Ran Python cube()', 'Ran tests'],
+  ],
+  [
+    'one script after several',
+    [
+      ['hint', 'Editing scripts', 'game.A\ngame.B'],
+      ['hint', 'Editing', 'game.C'],
+      ['hint', 'Disabled script', 'game.D'],
+    ],
+    ['Edited scripts game.A • game.B * *', 'Edited game.C', 'Disabled script game.D *'],
+  ],
+  [
+    'two imports',
+    [
+      ['hint', 'Importing animation', 'walk'],
+      ['hint', 'Importing animation', 'run'],
+    ],
+    ['[blender] Imported animation walk', '[blender] Imported animation run'],
+  ],
+  [
+    'a headline that reads like a search',
+    [
+      ['hint', 'Searching', 'pads'],
+      ['think', 'r', '**Checking the pads**'],
+    ],
+    ['Searched pads', 'Checking the pads'],
+  ],
+  ['a headline that reads like a vague step', [['think', 'r', '**Reading files**']], ['Reading files']],
+  [
+    'a headline that is completed after the next step began',
+    [
+      ['think', 'r', '**Planning**'],
+      ['hint', 'Running Studio command', '', 'print(1)'],
+      ['think', 'r', '**Planning**', true],
+      ['hint', 'Running Studio command', '', 'print(1)'],
+      ['output', 'print(1)'],
+    ],
+    ['Planning', 'Ran Studio command print(1) print(1) said'],
+  ],
+  [
+    'a thought after a "Thinking" row that gained words',
+    [
+      ['hint', 'Thinking'],
+      ['hint', 'Thinking', 'deeply'],
+      ['think', 'r', 'Prose'],
+    ],
+    ['Thought for 0ms', 'Prose'],
+  ],
+  [
+    'a thought after a "Thinking" row that lost its words',
+    [
+      ['hint', 'Thinking', 'deeply'],
+      ['hint', 'Thinking'],
+      ['think', 'r', 'Prose'],
+    ],
+    ['Prose'],
+  ],
+])('%s', (_, events, steps) => {
+  const expected = [...steps, 'Done'];
+  expect({ ...turn(events, true), unseen: turn(events, false).redrawn }).toEqual({
+    live: expected,
+    redrawn: expected,
+    unseen: expected,
+  });
+});
+
+/** As the next start reads it from its file. */
+function restart(): void {
+  page.a.timeline = structuredClone(page.a.timeline);
+  page.hub.stopProcessingChat(page.a.id);
+  page.show(page.a);
+}
+
+test.each(['a', 'b'] as const)(
+  'the step that an exit cuts off, with chat %s open, is never told as done',
+  (id) => {
+    page.startTurn(page.a);
+    page.show(page[id]);
+    play(['hint', 'Editing', 'game.A']);
+    play(['hint', 'Editing', 'game.B']);
+    page.hub.statusManager.markStepsAsCutOff();
+    restart();
+    expect(shown().at(-1)).toBe('Interrupted: Editing game.B');
+    page.startTurn(page.a);
+    page.hub.statusManager.finalizeInChat(page.a.id);
+    page.show(page.a);
+    expect(shown()).toContain('Interrupted: Editing game.B');
+  },
+);
+
+test.each(['a', 'b'] as const)('a step goes on when the exit is called off, with chat %s open', (id) => {
+  page.startTurn(page.a);
+  page.show(page[id]);
+  play(['hint', 'Editing', 'game.A']);
+  page.hub.statusManager.markStepsAsCutOff();
+  play(['say', 'Done']);
+  page.show(page.a);
+  expect(shown().slice(-2)).toEqual(['Edited game.A', 'Done']);
+});
+
+test('the scripts of a step that a crash left open are set apart', () => {
+  page.startTurn(page.a);
+  play(['hint', 'Editing scripts', 'game.A\ngame.B']);
+  restart();
+  expect(shown().at(-1)).toBe('Edited scripts game.A • game.B * *');
+});
