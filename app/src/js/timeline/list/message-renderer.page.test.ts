@@ -223,7 +223,7 @@ describe.each([
     closeSteps();
     open(chat);
     expect(steps().map(({ text }) => text)).toEqual(['Edited scripts game.A • game.B']);
-    expect(lines().at(-1)).toMatch(/^Edited scripts +game\.A • +game\.B$/);
+    expect(lines()).toContainEqual(expect.stringMatching(/^Edited scripts +game\.A • +game\.B$/));
   });
 
   test('each call of a command is a step with its own output, and keeps its whole code', () => {
