@@ -14,6 +14,9 @@ const MAX_MARKS = 2 ** 28;
 /** For one search in one text: well below 100 ms. */
 const MAX_STEPS = 2_000_000;
 
+/** A choice that can't be marked is what runs away, and the first such search runs before the engine has optimised it. */
+const UNMARKED_STEPS = 10;
+
 /** Passing over a character costs this much of a step. */
 const SCAN_STEP = 0.25;
 
@@ -96,7 +99,11 @@ export class LinearPattern {
   private isFirstVisit({ id, round }: Fork, index: number): boolean {
     // In these cases what follows depends on more than the index: on captures, on where the look began, or on
     // whether the round has matched anything yet.
-    if (this.refersBack || this.depth > 0 || (round >= 0 && this.captures[round] === index)) return true;
+    if (this.refersBack || this.depth > 0) {
+      this.steps += UNMARKED_STEPS;
+      return true;
+    }
+    if (round >= 0 && this.captures[round] === index) return true;
     const mark = (index - this.from) * this.program.splitCount + id;
     const word = mark >>> 5;
     const bit = 1 << (mark & 31);
