@@ -1,5 +1,7 @@
 // `npm run look [state or file …]`: pictures in `look/` of the states that the files in `scripts/look/` describe.
+// It fails when a state can't be brought about, or when axe-core finds something serious on it.
 import { mkdir } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
 import { join, resolve } from 'node:path';
 import { listFeatures, readChoiceOrExit } from './feature-files.mjs';
 import { setUpOrExit } from './setup.mjs';
@@ -13,10 +15,8 @@ const WINDOWS = [
   { suffix: '', width: 1200, height: 800 },
   { suffix: '-small', width: 800, height: 600 },
 ];
-/** Those that follow a scroll position or repeat for ever never end. */
-const ANIMATIONS_ENDED = `Promise.allSettled(document.getAnimations()
-  .filter((a) => a.timeline === document.timeline && a.effect.getComputedTiming().endTime !== Infinity)
-  .map((a) => a.finished))`;
+/** Each is a whole application with its browser. */
+const RUNS_AT_ONCE = Math.max(1, Math.floor(availableParallelism() / 2));
 
 setUpOrExit();
 const { build } = await import('./build.mjs');
@@ -38,44 +38,62 @@ const { problems } = await build();
 for (const problem of problems) console.error(problem);
 /** @type {typeof import('../test/app-kit.ts')} */
 const { startRun } = await loadModule('test/app-kit.ts');
+/** @type {typeof import('../test/accessibility.ts')} */
+const { findBarriers, waitUntilStill } = await loadModule('test/accessibility.ts');
 await mkdir(FOLDER, { recursive: true });
+
+/** @param {string} subject @param {unknown} problem */
+function fail(subject, problem) {
+  console.error(`${subject}: ${problem instanceof Error ? problem.message : problem}`);
+  process.exitCode = 1;
+}
 
 /** @param {AppRun} run @param {string} name @param {typeof WINDOWS[number]} window @param {Show} [show] */
 async function takePicture(run, name, { suffix, width, height }, show) {
-  const file = `${name}${suffix}.png`;
+  const picture = `${name}${suffix}`;
   try {
     // Nothing is caught halfway.
     await run.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
     await run.page.setViewport({ width, height });
     await run.reload();
     await show?.(run);
-    await run.page.evaluate(ANIMATIONS_ENDED);
-    await run.page.screenshot({ path: join(FOLDER, file) });
-    console.log(`look/${file}`);
+    await waitUntilStill(run.page);
+    await run.page.screenshot({ path: join(FOLDER, `${picture}.png`) });
+    console.log(`look/${picture}.png`);
+    for (const barrier of await findBarriers(run.page)) fail(picture, barrier);
   } catch (error) {
-    console.error(`${name}${suffix}: ${error instanceof Error ? error.message : error}`);
-    process.exitCode = 1;
+    fail(picture, error);
   }
 }
 
-for (const { file, start, states } of features) {
-  /** @type {AppRun | undefined} */
-  let shared;
-  try {
-    for (const [name, state] of Object.entries(states)) {
-      if (!isWanted(file, name)) continue;
-      for (const window of WINDOWS) {
-        if (typeof state === 'function') {
-          shared ??= await startRun(start);
-          await takePicture(shared, name, window, state);
-        } else {
-          const own = await startRun(state.start);
-          await takePicture(own, name, window, state.show);
-          await own.close();
-        }
-      }
+/** What one start of the application shows: a file's shared states in their order, or one picture. */
+const visits = features.flatMap(({ file, start, states }) => {
+  const pictures = Object.entries(states)
+    .filter(([name]) => isWanted(file, name))
+    .flatMap(([name, state]) => WINDOWS.map((window) => ({ name, state, window })));
+  const shared = pictures.flatMap(({ state, ...picture }) =>
+    typeof state === 'function' ? [{ ...picture, show: state }] : [],
+  );
+  const own = pictures.flatMap(({ state, ...picture }) =>
+    typeof state === 'function'
+      ? []
+      : [{ file, start: state.start, pictures: [{ ...picture, show: state.show }] }],
+  );
+  return shared.length > 0 ? [{ file, start, pictures: shared }, ...own] : own;
+});
+// The long ones first, so that none of them is left to run alone at the end.
+visits.sort((a, b) => b.pictures.length - a.pictures.length);
+
+async function takeVisits() {
+  for (let visit = visits.shift(); visit; visit = visits.shift()) {
+    try {
+      const run = await startRun(visit.start);
+      for (const { name, window, show } of visit.pictures) await takePicture(run, name, window, show);
+      await run.close();
+    } catch (error) {
+      fail(visit.file, error);
     }
-  } finally {
-    await shared?.close();
   }
 }
+
+await Promise.all(Array.from({ length: RUNS_AT_ONCE }, takeVisits));

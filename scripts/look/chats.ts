@@ -2,6 +2,17 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FeatureLook } from '../look-feature.ts';
 
+const TITLES = [
+  'Save bases on leave',
+  'Dropper income curve',
+  'Double jump feels floaty',
+  'Stage 12 lighting pass',
+  'Lanterns flicker on phones',
+  'Daily chest rewards',
+  'Why does the lantern bridge in the third world sway when nobody is on it?',
+  'Release checklist',
+];
+
 export const look: FeatureLook = {
   states: {
     start: { start: {} },
@@ -21,6 +32,42 @@ export const look: FeatureLook = {
       await run.page.click('.project-header', { button: 'right' });
     },
     'hover-card': ({ page }) => page.hover('.project-header'),
+    'folder-directory': ({ page }) => page.evaluate('app.projectManager.showConfigureDirModal("default")'),
+    'folder-prompt': ({ page }) => page.evaluate('app.projectManager.showCustomPromptModal("default")'),
+    'folder-drop': ({ page }) =>
+      page.evaluate(() => {
+        const dataTransfer = new DataTransfer();
+        dataTransfer.items.add(new File([], 'Lanternfall'));
+        document.dispatchEvent(new DragEvent('dragenter', { dataTransfer }));
+      }),
+    'delete-chat': ({ page }) => page.evaluate('app.showDeleteChatModal("c", "p", "Daily chest rewards")'),
+    /** A pinned chat, more than the folder shows, a name being edited and the card of a chat. */
+    'many-chats': {
+      start: {},
+      async show(run) {
+        await run.page.evaluate(
+          `for (const title of ${JSON.stringify(TITLES)}) app.chatManager.createInProject('default', { title })`,
+        );
+        await run.page.hover('.chat-item');
+        await run.click('.chat-item-pin');
+        await run.page.evaluate('app.projectManager.startEditingName("default")');
+        await run.page.hover('.chat-item--pinned');
+      },
+    },
+    'sidebar-collapsed': {
+      start: {},
+      async show(run) {
+        await run.newChat();
+        await run.click('#btn-collapse-sidebar');
+      },
+    },
+    'chats-unsaved': {
+      start: { switches: { faults: [{ route: 'POST /storage/v1/commit', effect: 'bad-gateway' }] } },
+      async show(run) {
+        await run.ask('Add a coin counter above the lanterns');
+        await run.page.waitForSelector('#storage-save-status', { visible: true });
+      },
+    },
     'delete-folder': ({ page }) => page.evaluate('app.showDeleteProjectModal("p", "Lanternfall")'),
   },
 };

@@ -10,6 +10,13 @@ async function showConversation(run: AppRun): Promise<void> {
 export const look: FeatureLook = {
   states: {
     conversation: showConversation,
+    async compacting(run) {
+      await showConversation(run);
+      await run.setSwitches({ pace: 60_000 });
+      await run.send('/compact ');
+      await run.page.waitForSelector('.message-compaction');
+      await run.setSwitches({});
+    },
     /** A window that lets a colourful desktop through. */
     async backdrop(run) {
       await showConversation(run);

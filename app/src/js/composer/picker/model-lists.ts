@@ -26,7 +26,7 @@ function createPanel(name: string, className: string, ...content: Child[]): HTML
 
 const createEmptyLine = (text: string) => el('div', { class: 'composer-dropdown-submenu-empty' }, text);
 
-function createList(models: readonly ListedModel[]): HTMLElement {
+function createList(name: string, models: readonly ListedModel[]): HTMLElement {
   const withShortcut = models.filter(({ disabled }) => !disabled).slice(0, MODEL_PICKER_SHORTCUT_ROW_LIMIT);
   const rows = models.map((model) => {
     const index = withShortcut.indexOf(model);
@@ -36,7 +36,8 @@ function createList(models: readonly ListedModel[]): HTMLElement {
       shortcutHint: index < 0 ? '' : getComposerModelShortcutLabel(index),
     });
   });
-  return el('div', { class: 'composer-dropdown-submenu-list' }, rows);
+  const attrs = { role: 'listbox', 'aria-label': name };
+  return el('div', { class: 'composer-dropdown-submenu-list', attrs }, rows);
 }
 
 export function createComposerDropdownSubmenu(
@@ -65,7 +66,7 @@ export function createComposerDropdownSubmenu(
   });
   const isLimited = provider === 'codex' && !managed && hub.isCodexFreeAccount();
   const note = isLimited && createComposerDropdownNote(catalog.CODEX_FREE_HIDDEN_MODELS_NOTE);
-  return createPanel(name, '', createList(models), note);
+  return createPanel(name, '', createList(name, models), note);
 }
 
 export function createComposerStarredSubmenu(hub: Hub, data: MenuData, query: string): HTMLElement {
@@ -86,8 +87,9 @@ export function createComposerStarredSubmenu(hub: Hub, data: MenuData, query: st
   const whyEmpty = query
     ? 'No matches'
     : 'Star a model to pin it here together with its effort, then pick it in one click.';
-  const content = models.length > 0 ? createList(models) : createEmptyLine(whyEmpty);
-  return createPanel('Starred models', 'composer-model-picker-starred', content);
+  const name = 'Starred models';
+  const content = models.length > 0 ? createList(name, models) : createEmptyLine(whyEmpty);
+  return createPanel(name, 'composer-model-picker-starred', content);
 }
 
 export function createComposerModelPickerSetupPanel({ addMoreOption }: MenuData): HTMLElement {

@@ -1,0 +1,60 @@
+/** axe-core on a quick choice of the states of `npm run look`, which checks them all. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { look as cards } from '../scripts/look/cards.ts';
+import { look as chats } from '../scripts/look/chats.ts';
+import { look as errorCards } from '../scripts/look/error-cards.ts';
+import { look as mcp } from '../scripts/look/mcp.ts';
+import { look as picker } from '../scripts/look/picker.ts';
+import { look as plan } from '../scripts/look/plan.ts';
+import { look as settings } from '../scripts/look/settings.ts';
+import { look as setup } from '../scripts/look/setup.ts';
+import { look as skills } from '../scripts/look/skills.ts';
+import { look as timeline } from '../scripts/look/timeline.ts';
+import type { FeatureLook } from '../scripts/look-feature.ts';
+import { findBarriers } from './accessibility.ts';
+import { type AppRun, startRun } from './app-kit.ts';
+
+const STATES: [string, FeatureLook][] = [
+  ['project-menu', chats],
+  ['folder-key', chats],
+  ['picker', picker],
+  ['picker-route-priority', picker],
+  ['long-texts', timeline],
+  ['playtest-done', cards],
+  ['plan-wizard', plan],
+  ['errors-claude', errorCards],
+  ['settings-appearance', settings],
+  ['mcp-preset', mcp],
+  ['skills-new', skills],
+  ['setup-install', setup],
+];
+
+let run: AppRun;
+
+beforeAll(async () => {
+  run = await startRun();
+  await run.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
+  // More has to scroll in the small window.
+  await run.page.setViewport({ width: 800, height: 600 });
+});
+
+afterAll(() => run?.close());
+
+test.each(STATES)('nothing serious on %s', async (name, { start, states }) => {
+  const state = states[name];
+  const show = typeof state === 'function' ? state : state?.show;
+  if (!show) throw new Error(`There is no state "${name}"`);
+  await run.setSwitches({ ...start?.switches, pace: 0 });
+  await run.reload();
+  await show(run);
+  expect(await findBarriers(run.page)).toEqual([]);
+});
+
+test('a button without a name is found', async () => {
+  await run.reload();
+  await run.page.$eval('#btn-new-chat', (button) => {
+    button.removeAttribute('title');
+    button.replaceChildren();
+  });
+  expect(await findBarriers(run.page)).toEqual([expect.stringContaining('button-name at #btn-new-chat')]);
+});
