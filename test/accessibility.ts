@@ -10,12 +10,14 @@ const AXE = resolve('node_modules', 'axe-core', 'axe.min.js');
 const ACCEPTED: Record<string, string> = {
   // A tab holds its cross, a chat row and a project header their actions, a model its star.
   'nested-interactive': '.tab, .chat-item, .project-header, .composer-model-row',
-  // The picker is a list box like every dropdown, with its tabs, search and effort card inside.
-  'aria-required-children': '#composer-model-menu',
-  // An option of the extras panel that opens a dropdown of its own.
-  'aria-allowed-attr': '#composer-credit-priority-trigger',
-  // Rows whose spoken name says more than their short label.
-  'label-content-name-mismatch': '#btn-add-image, #btn-rojo',
+  // List boxes that hold more than options: the picker its tabs, search and effort card, the extras a dropdown.
+  'aria-required-children': '#composer-model-menu, #composer-extras-panel > .menu',
+  // Options of the extras that also are a toggle or open that dropdown.
+  'aria-allowed-attr':
+    '#composer-fast-mode-control, #composer-credits-fast-control, #composer-credit-priority-trigger',
+  // Their spoken name is a fuller one than their label.
+  'label-content-name-mismatch': `#btn-add-image, #btn-rojo, #composer-credits-fast-control,
+    .render-gallery :is([data-control="copy-ids"], [data-control="open-folder"])`,
 };
 
 /** Those that follow a scroll position or repeat for ever never end. */
