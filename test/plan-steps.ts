@@ -2,7 +2,7 @@
 import type { AppRun } from './app-kit.ts';
 import { CLAUDE } from './error-steps.ts';
 
-export const PLAN = `## Daily chest
+const PLAN = `## Daily chest
 
 1. Add \`DailyChest\` to **ServerScriptService**, with the last claim kept in the player's profile.
 2. Put a chest beside the spawn and open it with a proximity prompt.

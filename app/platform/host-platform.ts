@@ -68,7 +68,7 @@ export interface HostWindowOptions {
   };
 }
 
-export interface HostWindowClass {
+interface HostWindowClass {
   new (options: HostWindowOptions): HostWindow;
 }
 
@@ -143,7 +143,7 @@ export interface HostWebContents {
   ): Unlisten;
 }
 
-export interface HostRedirectEvent {
+interface HostRedirectEvent {
   readonly url: string;
   readonly isMainFrame: boolean;
   /** Cancels the whole navigation. */
@@ -218,7 +218,7 @@ export interface HostShell {
   showItemInFolder(path: string): void;
 }
 
-export interface HostCrashReporter {
+interface HostCrashReporter {
   start(options: {
     productName?: string;
     companyName?: string;

@@ -30,7 +30,7 @@ const ANNOUNCEMENTS = new Set([
 /** Announcements that an older helper doesn't know. */
 const NEWER_ANNOUNCEMENTS = new Set(['set_mcp_servers', 'set_skills']);
 
-export type Agent = (turn: Turn) => Promise<void>;
+type Agent = (turn: Turn) => Promise<void>;
 
 export interface ConnectionContext {
   userData: string;

@@ -19,7 +19,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 import type { HarnessFsOperation, HarnessFsResults } from '../../app/src/js/protocol/frames.ts';
 import { asText, errorCode, errorMessage, type Fields } from '../shared/values.ts';
 
-export class OutsideWorkspace extends Error {
+class OutsideWorkspace extends Error {
   constructor() {
     super('The path lies outside the workspace.');
   }

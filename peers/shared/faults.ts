@@ -4,7 +4,7 @@
  */
 import { isRecord } from './values.ts';
 
-export type FaultEffect =
+type FaultEffect =
   /** Another answer in place of the real one; nothing is done. */
   | { effect: 'answer'; status: number; headers?: Record<string, string>; json?: unknown; body?: string }
   /** The page of a proxy that finds nobody behind it. */

@@ -13,7 +13,7 @@ export type WithAccount = (
   handle: (request: PeerRequest, account: Account) => Answer | Promise<Answer>,
 ) => (request: PeerRequest) => Answer | Promise<Answer>;
 
-export function roundCredits(credits: number): number {
+function roundCredits(credits: number): number {
   return Math.round(credits * 100) / 100;
 }
 

@@ -28,7 +28,7 @@ export interface RequestRule {
 }
 
 /** The caller's own wording of the failures that its log or its page shows. */
-export interface RequestTexts {
+interface RequestTexts {
   status?: (status: number, url: string) => string;
   redirects?: (url: string) => string;
   idle?: (ms: number) => string;

@@ -18,7 +18,7 @@ type WindowOpenHandler = Parameters<HostWebContents['setWindowOpenHandler']>[0];
 /** How the page's address answers: a status, not at all, nobody is there, or with another address. */
 export type PageAnswer = number | 'silent' | 'unreachable' | { redirect: string };
 
-export class TestWebContents extends EventEmitter implements HostWebContents {
+class TestWebContents extends EventEmitter implements HostWebContents {
   mainFrame = { url: 'about:blank' };
   sent: [channel: string, payload: unknown][] = [];
   devToolsOpened = false;

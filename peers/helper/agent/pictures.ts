@@ -127,7 +127,7 @@ function paintIsland(canvas: Canvas, left: number, top: number, width: number): 
   canvas.rectangle(GRASS, left, top, width, 0.035);
 }
 
-export const SCREENSHOT_SIZE = { width: 640, height: 360 } as const;
+const SCREENSHOT_SIZE = { width: 640, height: 360 } as const;
 
 /** The player at a place of the course, from 0 (its beginning) to 1; `jumping` off the ground. */
 export function paintScreenshot(place: number, jumping: boolean): Buffer {

@@ -110,7 +110,7 @@ export interface ContextWindowUsage {
   durationMs?: number;
 }
 
-export interface ContextWindowActivity {
+interface ContextWindowActivity {
   kind: 'context-window.updated';
   /** ISO 8601. */
   createdAt: string;
@@ -165,7 +165,7 @@ export interface ReplyItem extends TimelineBase, TurnCost {
 }
 
 /** The request that a "continue in a fresh session" would send again. */
-export interface FreshSessionRequest {
+interface FreshSessionRequest {
   id: string;
   provider: ProviderId;
   model: string;
@@ -173,7 +173,7 @@ export interface FreshSessionRequest {
 }
 
 /** What an error card offers. A stored card may name one that this version doesn't know, and then offers nothing. */
-export type ErrorCta =
+type ErrorCta =
   | 'claude_fresh_session'
   | 'retry_quorvex_credits_route'
   | 'retry_degeneration_recovery'
@@ -207,7 +207,7 @@ export interface StatusItem extends TimelineBase {
   blenderPreview?: { path: string; [field: string]: unknown };
 }
 
-export interface ThinkingPart {
+interface ThinkingPart {
   index: number;
   text: string;
   completed: boolean;

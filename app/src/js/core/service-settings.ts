@@ -4,7 +4,7 @@
  */
 export type Deployment = 'prod' | 'test';
 
-export interface DeploymentSettings {
+interface DeploymentSettings {
   /** Bare origins: scheme and host, no path and no trailing slash. */
   readonly site: string;
   readonly siteFallback: string;

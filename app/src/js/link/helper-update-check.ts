@@ -24,7 +24,7 @@ let hasRun = false;
 let restartToast: HTMLElement | null = null;
 
 /** The file that the host keeps beside each helper it may have on this platform. */
-export function helperEtagPaths(userDataPath: string, userAgent: string): string[] {
+function helperEtagPaths(userDataPath: string, userAgent: string): string[] {
   const folder = userDataPath.replace(/[/\\]+$/, '');
   if (!folder) return [];
   const separator = folder.includes('\\') ? '\\' : '/';
@@ -38,12 +38,12 @@ function helperNames(userAgent: string): string[] {
   return ['quorvex-infra'];
 }
 
-export function normalizeEtag(content: string): string {
+function normalizeEtag(content: string): string {
   return content.trim().replace(/^W\//i, '').replaceAll('"', '').toLowerCase();
 }
 
 /** Whether the saved ETag describes another file than the helper that answered with `health`. */
-export function isEtagStale(etag: string, health: object): boolean {
+function isEtagStale(etag: string, health: object): boolean {
   if (!etag) return false;
   // Too old to report its digest, so older than any released one.
   if (!('executable_md5' in health)) return true;

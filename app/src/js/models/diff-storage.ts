@@ -3,7 +3,7 @@ import { readRecord, readText } from '../core/outside-values.ts';
 import type { Chat, TimelineItem } from '../core/records.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
 
-export const DIFF_ROLLBACK_CAP = 200;
+const DIFF_ROLLBACK_CAP = 200;
 
 const signText = (text: string): string =>
   `${hashStringInto(EMPTY_TEXT_HASH, text).toString(36)}-${text.length}`;

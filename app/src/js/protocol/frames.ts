@@ -13,14 +13,14 @@ import type {
 import type { MSG } from './messages.ts';
 
 /** The payload of an inbound frame: JSON text as a rule, an object now and then. */
-export type Payload<Content extends object> = string | Content;
+type Payload<Content extends object> = string | Content;
 
 /** Some helpers write numbers as text. */
-export type NumberOrText = number | string;
+type NumberOrText = number | string;
 
 // ---- records inside frames
 
-export type Image = ImageAttachment;
+type Image = ImageAttachment;
 
 /** A skill as it goes to the helper. */
 export interface PromptSkill {
@@ -72,10 +72,10 @@ export interface SessionFields {
   context_reset?: boolean;
 }
 
-export type CheckpointMap = Record<string, unknown>;
+type CheckpointMap = Record<string, unknown>;
 
 /** Script path to the pending state that the helper keeps of it. */
-export type SourcecontrolState = Record<string, Record<string, unknown>>;
+type SourcecontrolState = Record<string, Record<string, unknown>>;
 
 // ---- helper to page
 
@@ -89,18 +89,18 @@ interface TurnEndFrame extends ChatFrame, SessionFields {
   client_sent_at_ms: number;
 }
 
-export interface DoneFrame extends TurnEndFrame {
+interface DoneFrame extends TurnEndFrame {
   type: 'done';
 }
 
-export interface StoppedFrame extends TurnEndFrame {
+interface StoppedFrame extends TurnEndFrame {
   type: 'stopped';
 }
 
-export type HelperErrorCode = 'codex_auth_expired' | 'claude_session_not_found';
+type HelperErrorCode = 'codex_auth_expired' | 'claude_session_not_found';
 
 /** The text to show: `message` of the content, else its `error`, else the outer `error`. */
-export interface ErrorFrame extends ChatFrame, SessionFields {
+interface ErrorFrame extends ChatFrame, SessionFields {
   type: 'error';
   /** Absent on an error that doesn't end the turn. */
   client_sent_at_ms?: number;
@@ -109,7 +109,7 @@ export interface ErrorFrame extends ChatFrame, SessionFields {
   error_code?: HelperErrorCode;
 }
 
-export interface DeadAirDiagnostics {
+interface DeadAirDiagnostics {
   last_method?: string;
   last_item_type?: string;
   last_event_scope?: 'parent' | 'child' | 'other' | 'unknown';
@@ -121,7 +121,7 @@ export interface DeadAirDiagnostics {
 }
 
 /** Comes before the frame that ends the turn. */
-export interface DeadAirFrame extends ChatFrame {
+interface DeadAirFrame extends ChatFrame {
   type: 'dead_air';
   content: Payload<{
     budget_ms: number;
@@ -134,14 +134,14 @@ export interface DeadAirFrame extends ChatFrame {
   }>;
 }
 
-export interface SteerAcceptedFrame extends ChatFrame {
+interface SteerAcceptedFrame extends ChatFrame {
   type: 'steer_accepted';
   request_id: string;
   /** The steer's own stamp, not the turn's. */
   client_sent_at_ms: number;
 }
 
-export interface SteerRejectedFrame extends ChatFrame {
+interface SteerRejectedFrame extends ChatFrame {
   type: 'steer_rejected';
   request_id: string;
   /** The steer's own stamp, not the turn's. */
@@ -151,22 +151,22 @@ export interface SteerRejectedFrame extends ChatFrame {
   session_processing?: boolean;
 }
 
-export interface AgentTextFrame extends ChatFrame {
+interface AgentTextFrame extends ChatFrame {
   type: 'agent_text';
   content: Payload<{ text: string }>;
 }
 
-export interface SubagentTextFrame extends ChatFrame {
+interface SubagentTextFrame extends ChatFrame {
   type: 'subagent_text';
   content: Payload<{ text: string }>;
 }
 
-export interface EmitFrame extends ChatFrame {
+interface EmitFrame extends ChatFrame {
   type: 'emit';
   content: Payload<{ message?: string; text?: string }>;
 }
 
-export interface ThinkingFrame extends ChatFrame {
+interface ThinkingFrame extends ChatFrame {
   type: 'thinking';
   content: Payload<{
     item_id: string;
@@ -178,47 +178,47 @@ export interface ThinkingFrame extends ChatFrame {
   }>;
 }
 
-export interface WorkingHintFrame extends ChatFrame {
+interface WorkingHintFrame extends ChatFrame {
   type: 'working_hint';
   content: Payload<{ label: string; detail?: string; command?: string }>;
 }
 
-export interface CommandOutputFrame extends ChatFrame {
+interface CommandOutputFrame extends ChatFrame {
   type: 'command_output';
   /** In full, where the hint may have cut it. */
   command: string;
   output: string;
 }
 
-export interface PlaytestEventFrame extends ChatFrame {
+interface PlaytestEventFrame extends ChatFrame {
   type: 'playtest_event';
   event: 'start' | 'stop';
   /** On "stop". */
   message?: string;
 }
 
-export interface PlaytestScriptFrame extends ChatFrame {
+interface PlaytestScriptFrame extends ChatFrame {
   type: 'playtest_script';
   scriptId?: string;
   runContext: 'server' | 'client';
   code: string;
 }
 
-export interface PlaytestScriptUpdateFrame extends ChatFrame {
+interface PlaytestScriptUpdateFrame extends ChatFrame {
   type: 'playtest_script_update';
   scriptId: string;
   /** Absolute paths. */
   screenshots: { path: string; filename?: string }[];
 }
 
-export interface PlaytestResultFrame extends ChatFrame {
+interface PlaytestResultFrame extends ChatFrame {
   type: 'playtest_result';
   content?: Payload<{ message?: string }>;
   message?: string;
 }
 
 /** Own-subscription turns. */
-export interface ActionsCostFrame extends ChatFrame {
+interface ActionsCostFrame extends ChatFrame {
   type: 'quorvex_actions_cost';
   cost: NumberOrText;
 }
@@ -231,13 +231,13 @@ interface CreditsCharge {
 }
 
 /** Managed turns. The charge stands at the top level or in the content. */
-export interface CreditsCostFrame extends ChatFrame, CreditsCharge {
+interface CreditsCostFrame extends ChatFrame, CreditsCharge {
   type: 'quorvex_credits_cost';
   content?: Payload<CreditsCharge>;
 }
 
 /** Camel case is accepted for every field. */
-export interface ContextUsageReading {
+interface ContextUsageReading {
   provider?: 'codex' | 'claude';
   model?: string;
   source?: string;
@@ -263,7 +263,7 @@ export interface ContextUsageReading {
   duration_ms?: number;
 }
 
-export interface ContextUsageFrame extends ChatFrame {
+interface ContextUsageFrame extends ChatFrame {
   /** `usage` is the older name. */
   type: 'context_window_usage' | 'usage';
   content: Payload<ContextUsageReading>;
@@ -275,7 +275,7 @@ export interface DiffLine {
   content?: string;
 }
 
-export interface ScriptDiffFrame extends ChatFrame {
+interface ScriptDiffFrame extends ChatFrame {
   type: 'script_diff';
   /** `game.ServerScriptService.Foo` */
   path: string;
@@ -292,14 +292,14 @@ export interface ScriptDiffFrame extends ChatFrame {
   messageId?: string;
 }
 
-export interface PathMappingFrame extends ChatFrame {
+interface PathMappingFrame extends ChatFrame {
   type: 'path_mapping';
   localPath: string;
   gamePath: string;
   scriptType: ScriptType;
 }
 
-export interface SourcecontrolStateFrame extends ChatFrame {
+interface SourcecontrolStateFrame extends ChatFrame {
   type: 'sourcecontrol_state';
   scriptPath: string;
   /** Removes the entry. */
@@ -321,7 +321,7 @@ export interface ChatImageFrame extends ChatFrame {
   view?: 'iso' | 'front' | 'back' | 'left' | 'right' | 'top';
 }
 
-export interface GalleryImage {
+interface GalleryImage {
   path: string;
   name?: string;
   width?: number;
@@ -331,7 +331,7 @@ export interface GalleryImage {
 }
 
 /** Sent again with the same id once the pictures are uploaded. */
-export interface RenderGalleryFrame extends ChatFrame {
+interface RenderGalleryFrame extends ChatFrame {
   type: 'render_gallery';
   gallery_id: string;
   title?: string;
@@ -358,7 +358,7 @@ export interface BlenderImportProgressFrame {
 }
 
 /** No chat. */
-export interface BlenderInstallFrame {
+interface BlenderInstallFrame {
   type: 'blender_install';
   content: Payload<{
     state: 'downloading' | 'verifying' | 'extracting' | 'ready' | 'error';
@@ -370,7 +370,7 @@ export interface BlenderInstallFrame {
 }
 
 /** No chat. */
-export interface StudioRestartNeededFrame {
+interface StudioRestartNeededFrame {
   type: 'studio_restart_needed';
   content: Payload<{
     reason: 'flags_enabled' | 'upload_blocked' | 'beta_off';
@@ -379,7 +379,7 @@ export interface StudioRestartNeededFrame {
   }>;
 }
 
-export interface ScriptSaveNoticeFrame extends ChatFrame {
+interface ScriptSaveNoticeFrame extends ChatFrame {
   type: 'script_save_notice';
   content: Payload<{
     state: 'saved' | 'unsaved';
@@ -388,24 +388,24 @@ export interface ScriptSaveNoticeFrame extends ChatFrame {
   }>;
 }
 
-export interface SkillsNoticeFrame extends ChatFrame {
+interface SkillsNoticeFrame extends ChatFrame {
   type: 'skills_notice';
   content: Payload<{ text: string; skills?: string[]; reason?: string }>;
 }
 
-export interface ClaudeSessionNoticeFrame extends ChatFrame {
+interface ClaudeSessionNoticeFrame extends ChatFrame {
   type: 'claude_session_notice';
   /** The reason "claude_session_not_found" makes the chat forget its session. */
   content: Payload<{ reason?: string; text?: string }>;
 }
 
-export interface PushedSettings {
+interface PushedSettings {
   autoPlaytest?: boolean;
   use_quorvex_credits?: boolean;
 }
 
 /** No chat. */
-export interface SettingsUpdateFrame {
+interface SettingsUpdateFrame {
   type: 'settings_update';
   settingsValues?: PushedSettings;
   /** Older name. */
@@ -413,7 +413,7 @@ export interface SettingsUpdateFrame {
 }
 
 /** No chat. */
-export interface RemotePromptFrame {
+interface RemotePromptFrame {
   type: 'remote_prompt';
   /** 1 to 100 of A–Z, a–z, 0–9, _ and -. */
   id: string;
@@ -421,24 +421,24 @@ export interface RemotePromptFrame {
   model?: string;
 }
 
-export interface PlanModeEnterFrame extends ChatFrame {
+interface PlanModeEnterFrame extends ChatFrame {
   type: 'plan_mode_enter';
 }
 
-export interface UserQuestion {
+interface UserQuestion {
   header: string;
   question: string;
   options: { label: string; description: string }[];
   multiSelect: boolean;
 }
 
-export interface AskUserQuestionFrame extends ChatFrame {
+interface AskUserQuestionFrame extends ChatFrame {
   type: 'ask_user_question';
   tool_use_id: string;
   content: Payload<{ questions: UserQuestion[] }>;
 }
 
-export interface PlanModeExitFrame extends ChatFrame {
+interface PlanModeExitFrame extends ChatFrame {
   type: 'plan_mode_exit';
   content: Payload<{ plan_text: string }>;
 }
@@ -458,7 +458,7 @@ export interface HarnessRequestFrame {
 }
 
 /** Absent on a response: the interpreter could not be loaded. */
-export interface HarnessRunFields {
+interface HarnessRunFields {
   duration_ms: number;
   timed_out: boolean;
   truncated: boolean;
@@ -497,7 +497,7 @@ export interface HarnessFsOperations {
 
 export type HarnessFsOperation = keyof HarnessFsOperations;
 
-export type HarnessFsRequestFrame = {
+type HarnessFsRequestFrame = {
   [Operation in HarnessFsOperation]: HarnessFsRequestBase & {
     operation: Operation;
   } & HarnessFsOperations[Operation];
@@ -575,7 +575,7 @@ export type DispatchedFrame =
 export type InboundFrame = DispatchedFrame | HarnessRequestFrame | HarnessFsResponseFrame;
 
 /** A value of `MSG`: the key of a handler in the dispatch table. */
-export type InboundType = (typeof MSG)[keyof typeof MSG];
+type InboundType = (typeof MSG)[keyof typeof MSG];
 
 /** The frame of one type, as a sound helper sends it. */
 export type FrameOf<Type extends InboundFrame['type']> = Extract<InboundFrame, { type: Type }>;
@@ -636,12 +636,12 @@ export interface TurnFrame extends TurnFields {
   type?: never;
 }
 
-export interface CompactFrame extends TurnFields {
+interface CompactFrame extends TurnFields {
   type: 'compact';
   prompt: '/compact';
 }
 
-export interface SteerFrame {
+interface SteerFrame {
   type: 'steer';
   session_id: string;
   /** Empty for a steer of images alone. */
@@ -661,17 +661,17 @@ export interface SteerFrame {
   skills_fingerprint?: string;
 }
 
-export interface StopFrame {
+interface StopFrame {
   type: 'stop';
   session_id: string;
 }
 
-export interface DeleteSessionFrame {
+interface DeleteSessionFrame {
   type: 'delete_session';
   session_id: string;
 }
 
-export interface PrewarmFrame {
+interface PrewarmFrame {
   type: 'prewarm';
   session_id: string;
   provider: 'codex';
@@ -685,13 +685,13 @@ export interface PrewarmFrame {
   sourcecontrol_state?: SourcecontrolState;
 }
 
-export interface SetApiKeyFrame {
+interface SetApiKeyFrame {
   type: 'set_api_key';
   /** Empty: none. */
   api_key: string;
 }
 
-export interface DiscordPresenceFrame {
+interface DiscordPresenceFrame {
   type: 'discord_presence';
   discord_rpc_enabled: boolean;
   provider: ProviderId;
@@ -699,7 +699,7 @@ export interface DiscordPresenceFrame {
   model_label: string;
 }
 
-export interface SetAddQuorvexMcpServerFrame {
+interface SetAddQuorvexMcpServerFrame {
   type: 'set_add_quorvex_mcp_server';
   add_quorvex_mcp_server: boolean;
   api_key: string;
@@ -751,7 +751,7 @@ export interface PlanModeResponseFrame {
 }
 
 /** The outbound frames with a type. */
-export type TypedOutboundFrame =
+type TypedOutboundFrame =
   | AskUserAnswerFrame
   | CompactFrame
   | DeleteSessionFrame

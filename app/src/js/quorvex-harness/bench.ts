@@ -10,7 +10,7 @@ import { MemoryFiles } from './memory-files.ts';
 import { type HarnessParser, loadParser } from './syntax/parser.ts';
 import { prepareCommand } from './syntax/prepare.ts';
 
-export interface BenchRow {
+interface BenchRow {
   name: string;
   /** Without the time that the helper takes to answer. */
   harnessMs: number;

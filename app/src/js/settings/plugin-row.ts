@@ -23,7 +23,7 @@ export function formatPluginLabel(hash: string | null | undefined): string {
   return hash?.slice(0, HASH_LENGTH) || 'unknown';
 }
 
-export function describePlugin(status: PluginStatus): PluginView {
+function describePlugin(status: PluginStatus): PluginView {
   if (!status.installed) {
     return { look: 'not-installed', text: 'Not installed', button: 'Install Plugin' };
   }

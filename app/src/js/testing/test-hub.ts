@@ -18,7 +18,7 @@ import { HubState } from '../hub/state.ts';
 import type { OutboundFrame } from '../protocol/frames.ts';
 import { toImageSource } from '../ui/local-image-source.ts';
 
-export interface TestHubExtras {
+interface TestHubExtras {
   /** What went to the helper. */
   readonly frames: OutboundFrame[];
   /** The managers' operations that ran, such as "messageRenderer.render", but for those of managers under test. */

@@ -239,7 +239,7 @@ export function formatPlainText(text: string): SafeMarkup {
 }
 
 /** Cuts at line breaks where there are any, else at blanks, and never through a character pair. */
-export function splitLongText(text: string, length: number): string[] {
+function splitLongText(text: string, length: number): string[] {
   const parts: string[] = [];
   let start = 0;
   while (text.length - start > length) {

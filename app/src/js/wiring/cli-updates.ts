@@ -15,7 +15,7 @@ const SHOWN_ELAPSED_SECONDS = 5;
 type Look = 'plain' | 'success' | 'error';
 
 /** A button, the status area below it, and what the button shows at rest. */
-export class UpdateRow {
+class UpdateRow {
   private readonly restingContent: readonly ChildNode[];
 
   constructor(

@@ -25,7 +25,7 @@ export const RENDER_STYLE_PRESETS = Object.freeze({
 
 export const DEFAULT_RENDER_STYLE = 'standard';
 
-export type RenderStyleName = keyof typeof RENDER_STYLE_PRESETS;
+type RenderStyleName = keyof typeof RENDER_STYLE_PRESETS;
 
 export type RenderStyle = Record<(typeof RENDER_STYLE_TOGGLES)[number], boolean> & {
   style: RenderStyleName;

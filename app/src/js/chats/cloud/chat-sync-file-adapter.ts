@@ -9,10 +9,10 @@ import { readLongAnswer } from './long-answer.ts';
 /** A request that never ended would keep every later commit of its chat waiting. */
 const REQUEST_TIMEOUT_MS = 60_000;
 
-export type TranscriptQuery = Omit<ChatCommitDescriptor, 'projectId' | 'quorvex_chat_file'>;
+type TranscriptQuery = Omit<ChatCommitDescriptor, 'projectId' | 'quorvex_chat_file'>;
 
 /** The helper's own fields pass through, for the caller to check. `content` is still escaped, as it stood in the answer. */
-export type FileAnswer =
+type FileAnswer =
   | { success: true; content: Blob | null; [field: string]: unknown }
   | { success: false; error: string; code: string };
 

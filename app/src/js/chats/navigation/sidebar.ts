@@ -11,7 +11,7 @@ const MIN_COMPOSER_CLEARANCE_PX = 96;
  * The entry beside the active one, or undefined at the end of the list. Without an active entry the walk begins at the
  * end that it comes from.
  */
-export function neighbour<Entry>(
+function neighbour<Entry>(
   entries: readonly Entry[],
   isActive: (entry: Entry) => boolean,
   direction: -1 | 1,

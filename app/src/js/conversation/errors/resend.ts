@@ -5,14 +5,14 @@ import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
 import { CODEX_FREE_DEFAULT_MODEL } from '../../models/model-catalog.ts';
 
-export interface ResentPrompt {
+interface ResentPrompt {
   content: string;
   images: ImageAttachment[];
   /** The agent had begun to answer it. */
   wasAnswered: boolean;
 }
 
-export function promptToResend(timeline: readonly TimelineItem[]): ResentPrompt | null {
+function promptToResend(timeline: readonly TimelineItem[]): ResentPrompt | null {
   const index = timeline.findLastIndex(({ type }) => type === 'user');
   const since = timeline.slice(index + 1);
   // A compact leaves no prompt of its own, and the one before it has had its answer.

@@ -3,7 +3,7 @@ import type { LateTurnEnd, SentOperation } from '../../core/contracts/conversati
 import type { Hub } from '../../core/hub.ts';
 import type { LocalFinish } from './late-confirmation.ts';
 
-export interface PendingStop {
+interface PendingStop {
   /** Stops are released in the order in which they began. */
   order: number;
   /** Ends the turn when the helper doesn't confirm the stop. */

@@ -19,7 +19,7 @@ export interface ModelCatalogEntry {
   supportsFastMode: boolean;
 }
 
-export interface ModelBadge {
+interface ModelBadge {
   kind: 'recommended' | 'low-quality';
   label: string;
 }
@@ -71,7 +71,7 @@ export interface CreditsDefaultMigration {
   reasoningLevel: ReasoningLevel | '';
 }
 
-export interface ChatModelMigration extends CreditsDefaultMigration {
+interface ChatModelMigration extends CreditsDefaultMigration {
   model: string;
   provider: ProviderId;
 }

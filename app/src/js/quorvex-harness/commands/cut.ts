@@ -5,7 +5,7 @@ import { rewriteLines } from './batches.ts';
 import { readOperands } from './operands.ts';
 import { Options } from './options.ts';
 
-export interface PositionRange {
+interface PositionRange {
   first: number;
   last: number;
 }

@@ -11,7 +11,7 @@ const CONTEXT_LINES = 3;
  * One line of the edit script: unchanged, deleted or inserted. The numbers are positions in both texts, so an
  * insertion also tells where the first text stands.
  */
-export interface EditOperation {
+interface EditOperation {
   readonly kind: ' ' | '-' | '+';
   readonly first: number;
   readonly second: number;

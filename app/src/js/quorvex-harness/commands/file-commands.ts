@@ -25,13 +25,13 @@ const runMkdir: CommandHandler = async (shell, args) => {
   return result();
 };
 
-export interface RemovalOptions {
+interface RemovalOptions {
   paths: string[];
   force: boolean;
   recursive: boolean;
 }
 
-export function parseRmArgs(args: readonly string[]): RemovalOptions {
+function parseRmArgs(args: readonly string[]): RemovalOptions {
   const syntax = { known: 'f r R v preserve-root', long: { force: 'f', recursive: 'r', verbose: 'v' } };
   const options = new Options('rm', args, syntax).refuseUnknown();
   return { paths: options.operands, force: options.has('f'), recursive: options.has('r', 'R') };

@@ -4,7 +4,7 @@ import { compileGlob } from '../patterns/glob.ts';
 import { result, ShellError } from '../results.ts';
 import { leadingInteger } from '../text.ts';
 
-export interface FindOptions {
+interface FindOptions {
   roots: string[];
   type?: 'f' | 'd';
   name?: string;
@@ -82,7 +82,7 @@ function applyTest(options: FindOptions, test: string, value: string | undefined
   return undefined;
 }
 
-export interface FoundPath {
+interface FoundPath {
   path: string;
   /** Levels below the starting point. */
   depth: number;

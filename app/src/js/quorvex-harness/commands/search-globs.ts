@@ -6,7 +6,7 @@ import type { SearchOptions } from './search-options.ts';
 
 export type PathTest = (path: string) => boolean;
 
-export interface SearchGlob {
+interface SearchGlob {
   pattern: string;
   /** Written with a leading `!`: what it matches is left out. */
   excluded: boolean;

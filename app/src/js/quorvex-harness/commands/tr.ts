@@ -35,7 +35,7 @@ const CLASSES = [
 ] as const;
 
 /** Characters in order, kept as ranges since one range may hold a million. */
-export type CharacterSet = readonly CharacterRange[];
+type CharacterSet = readonly CharacterRange[];
 
 interface CharacterRange {
   first: number;

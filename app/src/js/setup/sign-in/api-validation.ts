@@ -22,7 +22,7 @@ const KEY_FIELDS = [
 const MARKS = ['input-validating', 'input-valid', 'input-invalid'] as const;
 type Mark = (typeof MARKS)[number];
 
-export interface KeyCheck {
+interface KeyCheck {
   valid: boolean;
   empty?: true;
   /** The edge gave no answer. */

@@ -21,7 +21,7 @@ import { encodePath, nameOf } from './paths.ts';
 import { diffSkills, type SkillDiff } from './skill-diff.ts';
 import { importEntries } from './skill-import.ts';
 
-export const NOT_A_SKILL_LINK = 'Paste a GitHub link: a repo, a folder, a SKILL.md file, or a gist.';
+const NOT_A_SKILL_LINK = 'Paste a GitHub link: a repo, a folder, a SKILL.md file, or a gist.';
 
 export interface SkillCandidate extends SkillImportResult {
   skill: Skill;

@@ -32,7 +32,7 @@ function scriptIcon(path: string, chat: ChatScripts): DocumentFragment {
 }
 
 /** Searched `query` in [icon] game.Path */
-export function searchInScriptNodes(
+function searchInScriptNodes(
   label: string,
   { query, path }: SearchInScript,
   chat: ChatScripts,
@@ -41,7 +41,7 @@ export function searchInScriptNodes(
 }
 
 /** Read L10-40 [icon] game.Path • [icon] game.Other */
-export function scriptPathNodes(
+function scriptPathNodes(
   label: string,
   paths: readonly string[],
   chat: ChatScripts,

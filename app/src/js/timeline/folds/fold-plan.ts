@@ -17,7 +17,7 @@ export interface TurnFold {
 
 type ItemTest = (item: TimelineItem) => boolean;
 
-export interface TurnWorkOptions {
+interface TurnWorkOptions {
   /** Index of the first item that is drawn. */
   startIndex?: number;
   /** Where the running turn begins; from there on nothing folds. */

@@ -4,6 +4,5 @@ export {
   formatWorkedDuration,
   planTurnWork,
   type TurnFold,
-  type TurnWorkOptions,
   turnWorkLabel,
 } from './fold-plan.ts';

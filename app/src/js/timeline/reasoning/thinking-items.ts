@@ -40,7 +40,7 @@ function findInRunningTurn(
   return null;
 }
 
-export type NewThinkingItem = Extract<NewTimelineItem, { type: 'thinking' }>;
+type NewThinkingItem = Extract<NewTimelineItem, { type: 'thinking' }>;
 
 interface ThinkingChange {
   createdPart: boolean;

@@ -10,6 +10,5 @@ export {
   getTurnFooterItems,
   isReplyItem,
   isSteerItem,
-  looksLikeSteer,
   opensTurn,
 } from './turns.ts';

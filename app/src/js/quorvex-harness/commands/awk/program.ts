@@ -7,7 +7,7 @@ export interface RuleText {
   readonly action?: string;
 }
 
-export interface AwkLine {
+interface AwkLine {
   readonly line: string;
   /** Counted from 1 over the whole input. */
   readonly nr: number;
