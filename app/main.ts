@@ -12,7 +12,6 @@ import * as helperServer from './lib/helper/helper-server.ts';
 import * as settingsStore from './lib/settings-store.ts';
 import * as pluginInstaller from './lib/studio/plugin.ts';
 import * as rojo from './lib/studio/rojo.ts';
-import { errorMessage } from './lib/system/errors.ts';
 import { handleExistingInstance } from './lib/system/process-utils.ts';
 import * as secrets from './lib/system/secrets.ts';
 import * as updates from './lib/updates.ts';
@@ -24,6 +23,7 @@ import { holdUntilSaved, holdUntilWritten } from './lib/window/page-save.ts';
 import * as rendererLog from './lib/window/renderer-log.ts';
 import { isWindows11 } from './lib/window/window-effects.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
+import { errorMessage } from './src/js/core/errors.ts';
 
 const UPDATE_CHECK_DELAY_MS = 2000;
 /** Left to itself, Node tries the next address after 250 ms. On a slow line that would fail every request. */

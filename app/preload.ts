@@ -1,5 +1,6 @@
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { EVENT_SUBSCRIPTIONS, REQUEST_CHANNELS } from './src/js/core/bridge.ts';
+import { errorMessage } from './src/js/core/errors.ts';
 
 /** What the framework puts before the message of a request that failed in the host. */
 const REMOTE_ERROR_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
@@ -8,7 +9,7 @@ async function request(channel: string, args: unknown[]): Promise<unknown> {
   try {
     return await ipcRenderer.invoke(channel, ...args);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorMessage(error);
     throw new Error(message.replace(REMOTE_ERROR_PREFIX, ''));
   }
 }

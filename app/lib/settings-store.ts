@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage, isMissingPath } from './system/errors.ts';
+import { errorMessage, isMissingPath } from '../src/js/core/errors.ts';
 import { inOrder } from './system/in-order.ts';
 import { replaceFile } from './system/replace-file.ts';
 

@@ -1,5 +1,5 @@
 import type { HostDialog, HostDialogParent, HostMessageBoxOptions } from '../platform/host-platform.ts';
-import { errorMessage } from './system/errors.ts';
+import { errorMessage } from '../src/js/core/errors.ts';
 import { requestText } from './system/request.ts';
 import { openExternal } from './window/open-external.ts';
 

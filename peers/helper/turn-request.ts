@@ -14,7 +14,6 @@ export interface TurnRequest {
   managed: boolean;
   autoPlaytest: boolean;
   imageCount: number;
-  skillNames: string[];
   claudeSessionId: string;
   codexThreadId: string;
   turnCheckpoints: Fields;
@@ -24,7 +23,6 @@ export interface TurnRequest {
 
 export function readTurnRequest(frame: Fields): TurnRequest {
   const provider = frame.provider === 'claude' || frame.provider === 'quorvex' ? frame.provider : 'codex';
-  const skills = Array.isArray(frame.skills) ? frame.skills : [];
   return {
     kind: frame.type === 'compact' ? 'compact' : 'turn',
     prompt: asText(frame.prompt),
@@ -37,7 +35,6 @@ export function readTurnRequest(frame: Fields): TurnRequest {
     managed: frame.use_quorvex_credits === true,
     autoPlaytest: frame.auto_playtest === true,
     imageCount: Array.isArray(frame.images) ? frame.images.length : 0,
-    skillNames: skills.map((skill: unknown) => asText(asRecord(skill).name)),
     claudeSessionId: asText(frame.claude_session_id),
     codexThreadId: asText(frame.codex_thread_id),
     turnCheckpoints: asRecord(frame.turn_checkpoints),

@@ -2,8 +2,8 @@
 import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { isRecord } from '../../src/js/core/outside-values.ts';
-import { errorMessage, isMissingPath } from '../system/errors.ts';
 import { inOrder } from '../system/in-order.ts';
 import { parsePrivateJson } from '../system/private-json.ts';
 import { replaceFile } from '../system/replace-file.ts';

@@ -1,6 +1,6 @@
 /** Where the maker of Claude Code hands out its builds, and which one fits this machine. */
 
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { MAX_REDIRECTS, type RequestRule, requestText, schemesBehind } from '../system/request.ts';
 import { LOOKUP_TIMEOUT_MS } from './cli-download.ts';
 

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { chmod, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ClaudeCliStatus } from '../../src/js/core/bridge.ts';
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { replaceProgram, settleProgram } from '../system/move-file.ts';
 import { readApiKey, storeApiKey } from './claude-api-key.ts';
 import {

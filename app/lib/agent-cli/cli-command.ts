@@ -1,6 +1,6 @@
 /** Asks a command-line program something and waits for its answer, without a shell wherever that is possible. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { killProcessTree } from '../system/process-utils.ts';
 
 export interface CommandOutcome {

@@ -1,6 +1,6 @@
 /** Installs and updates of the managed CLIs: one install at a time for each, and never two jobs in one CLI's folder. */
 import type { InstallProgress, Result } from '../../src/js/core/bridge.ts';
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { inOrder } from '../system/in-order.ts';
 
 export type ManagedCli = 'claude' | 'codex';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorMessage, isMissingPath } from '../system/errors.ts';
+import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { replaceFile } from '../system/replace-file.ts';
 
 const VERSION_FILE = 'version.json';

@@ -5,8 +5,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CodexCliStatus } from '../../src/js/core/bridge.ts';
+import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { isRecord } from '../../src/js/core/outside-values.ts';
-import { errorMessage, isMissingPath } from '../system/errors.ts';
 import { parsePrivateJson } from '../system/private-json.ts';
 import { getCodexHomes } from './codex-homes.ts';
 

@@ -6,7 +6,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CodexCliStatus } from '../../src/js/core/bridge.ts';
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { replaceProgram, settleProgram } from '../system/move-file.ts';
 import { explainOutcome, runCommand } from './cli-command.ts';
 import { type DownloadTiming, downloadToFileWithRetry } from './cli-download.ts';

@@ -1,6 +1,6 @@
 /** The latest release of the Codex CLI on GitHub, and its files for this machine. */
 
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import {
   MAX_REDIRECTS,
   REDIRECT_STATUSES,

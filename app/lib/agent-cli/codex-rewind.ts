@@ -8,8 +8,8 @@ import { readdir, readFile, realpath, unlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { CodexThreadCloneResult, Result } from '../../src/js/core/bridge.ts';
+import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { isRecord } from '../../src/js/core/outside-values.ts';
-import { errorMessage, isMissingPath } from '../system/errors.ts';
 import { replaceFile } from '../system/replace-file.ts';
 import { getCodexHomes } from './codex-homes.ts';
 

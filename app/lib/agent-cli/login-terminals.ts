@@ -6,7 +6,7 @@ import { mkdtemp, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Result } from '../../src/js/core/bridge.ts';
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { replaceFile } from '../system/replace-file.ts';
 import { getClaudeBinaryPath } from './claude-manager.ts';
 import { getCodexBinaryPath } from './codex-manager.ts';

@@ -6,7 +6,7 @@ import { existsSync } from 'node:fs';
 import { chmod, copyFile, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { REDIRECT_STATUSES, type RequestRule, request, requestFile } from '../system/request.ts';
 import { killAllManagedHelperProcesses, killManagedMCPSidecars } from './helper-processes.ts';
 

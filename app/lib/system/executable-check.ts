@@ -1,6 +1,6 @@
 /** Whether the system will run a program file, before it is tried. */
 import { chmod, open, stat } from 'node:fs/promises';
-import { errorMessage } from './errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 
 export async function ensureBinaryIsExecutable(path: string): Promise<void> {
   if (process.platform === 'win32') return;

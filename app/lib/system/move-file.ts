@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorCode, errorMessage } from './errors.ts';
+import { errorCode, errorMessage } from '../../src/js/core/errors.ts';
 
 /** Virus scanners look into every new file, and Windows lets nobody move it meanwhile. */
 const LOCK_PAUSES_MS = [20, 50, 100, 200, 500, 1000];

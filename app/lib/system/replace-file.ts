@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, mkdir, readlink, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { isMissingPath } from './errors.ts';
+import { isMissingPath } from '../../src/js/core/errors.ts';
 import { moveFile } from './move-file.ts';
 
 async function statIfPresent(path: string) {

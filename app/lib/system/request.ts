@@ -9,7 +9,7 @@ import https from 'node:https';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorCode, errorMessage } from './errors.ts';
+import { errorCode, errorMessage } from '../../src/js/core/errors.ts';
 
 export interface RequestRule {
   method?: 'GET' | 'HEAD';

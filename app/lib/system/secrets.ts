@@ -7,7 +7,7 @@ import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HostSafeStorage } from '../../platform/host-platform.ts';
 import type { Result, SecretsSnapshot } from '../../src/js/core/bridge.ts';
-import { errorMessage, isMissingPath } from './errors.ts';
+import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { inOrder } from './in-order.ts';
 import { parsePrivateJson } from './private-json.ts';
 import { replaceFile } from './replace-file.ts';

@@ -1,6 +1,7 @@
 /** The host's side of the bridge: every request of the page, who may make it and what answers it. */
 import type { HostPlatform } from '../../platform/host-platform.ts';
 import { type BridgeRequests, REQUEST_CHANNELS } from '../../src/js/core/bridge.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import * as claudeCli from '../agent-cli/claude-cli.ts';
 import * as claudeManager from '../agent-cli/claude-manager.ts';
 import { installCli } from '../agent-cli/cli-installs.ts';
@@ -12,7 +13,6 @@ import { getWsUrl } from '../helper/helper-server.ts';
 import { getSetting, setSetting } from '../settings-store.ts';
 import * as pluginInstaller from '../studio/plugin.ts';
 import * as rojo from '../studio/rojo.ts';
-import { errorMessage } from '../system/errors.ts';
 import { deleteSecret, readSecrets, writeSecret } from '../system/secrets.ts';
 import { focusMainWindow, getMainWindow, isTrustedCaller, sendToPage } from './main-window.ts';
 import { openExternal } from './open-external.ts';

@@ -9,10 +9,10 @@ import type {
   HostWindowOptions,
 } from '../../platform/host-platform.ts';
 import type { BridgeEvents, PlatformId } from '../../src/js/core/bridge.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import type { Launch } from '../config.ts';
 import { getSetting } from '../settings-store.ts';
 import * as rojo from '../studio/rojo.ts';
-import { errorMessage } from '../system/errors.ts';
 import * as updates from '../updates.ts';
 import { logGpuStatus } from './gpu-status.ts';
 import { isWebAddress, openExternal } from './open-external.ts';

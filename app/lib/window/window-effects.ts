@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import os from 'node:os';
 import { promisify } from 'node:util';
 import type { HostWindow } from '../../platform/host-platform.ts';
-import { errorMessage } from '../system/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 
 const FIRST_WINDOWS_11_BUILD = 22000;
 const BACKDROP_MATERIALS = ['acrylic', 'mica', 'tabbed', 'auto'] as const;

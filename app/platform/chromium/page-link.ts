@@ -1,5 +1,6 @@
 /** The host's line to the documents in a window: who asks what, what they are answered and which events they get. */
 import { isSameOrigin } from '../../lib/window/page-addresses.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import type { HostFrame, HostIpcEvent } from '../host-platform.ts';
 import type { Session } from './devtools.ts';
 import type { HostMessage, PageMessage, ShimNames } from './page/messages.ts';
@@ -127,7 +128,7 @@ export class PageLink {
     try {
       this.#tell(context, { kind: 'answer', id, value: await job() });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorMessage(error);
       this.#tell(context, { kind: 'failure', id, message });
     }
   }

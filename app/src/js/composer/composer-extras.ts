@@ -3,9 +3,9 @@
  * The editor keeps the focus, so the panel takes its keys on the window, before Enter could send the draft.
  */
 import type { Hub } from '../core/hub.ts';
-import { byId, findById } from '../ui/dom.ts';
+import { byId, closestToTarget, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
-import { claim, hit } from './picker/dropdown-table.ts';
+import { claim } from './picker/dropdown-table.ts';
 import { stepFrom } from './picker/plain-menu.ts';
 
 const ROW = '.composer-extras-row';
@@ -46,14 +46,14 @@ class ComposerExtras {
       element.addEventListener('mousedown', (event) => event.preventDefault());
     }
     panel.addEventListener('pointermove', (event) => {
-      const row = hit(event, ROW);
+      const row = closestToTarget(event, ROW);
       if (row && row !== this.activeRow && isSelectable(row)) this.setActiveRow(row);
     });
     // On the way down, since the toggles keep their clicks to themselves. The row acts first.
     panel.addEventListener(
       'click',
       (event) => {
-        if (hit(event, ROW) && !hit(event, ROUTE_ROW)) setTimeout(() => this.close());
+        if (closestToTarget(event, ROW) && !closestToTarget(event, ROUTE_ROW)) setTimeout(() => this.close());
       },
       { capture: true },
     );
@@ -74,7 +74,7 @@ class ComposerExtras {
     // A dialog that comes up needs Enter and Tab for itself.
     window.addEventListener(
       'focusin',
-      (event) => hit(event, CONTEXT_MENU) || this.closeUnlessIn(event, this.editor),
+      (event) => closestToTarget(event, CONTEXT_MENU) || this.closeUnlessIn(event, this.editor),
       options,
     );
   }
@@ -115,16 +115,16 @@ class ComposerExtras {
 
   /** The dropdown has acted on the click by now. It has the focus for as long as it is open. */
   private followRouteDropdown(event: MouseEvent): void {
-    if (hit(event, ROUTE_ENTRY)) {
+    if (closestToTarget(event, ROUTE_ENTRY)) {
       this.close();
-    } else if (hit(event, ROUTE_ROW)) {
+    } else if (closestToTarget(event, ROUTE_ROW)) {
       if (isRouteOpen()) this.hub.composerDropdowns.focusComposerDropdownItem(ROUTE_CONTROL);
       else this.editor.focus();
     }
   }
 
   private onKey(event: KeyboardEvent): void {
-    if (event.defaultPrevented || isComposing(event) || hit(event, CONTEXT_MENU)) return;
+    if (event.defaultPrevented || isComposing(event) || closestToTarget(event, CONTEXT_MENU)) return;
     if (event.metaKey || event.ctrlKey || event.altKey) return;
     if (isRouteOpen()) {
       if (event.key !== 'Escape' && event.key !== 'Tab') return;

@@ -1,6 +1,5 @@
 /** The one tooltip of every element that carries `data-composer-tip`. */
-import { el, findById } from '../ui/dom.ts';
-import { hit } from './picker/dropdown-table.ts';
+import { closestToTarget, el, findById } from '../ui/dom.ts';
 import { placeTooltip, type TooltipAnchor } from './tooltip-placement.ts';
 
 const OPEN_DELAY_MS = 600;
@@ -59,7 +58,7 @@ export function initComposerTooltips(): void {
   }
 
   document.addEventListener('pointerover', (event) => {
-    const element = hit(event, '[data-composer-tip]');
+    const element = closestToTarget(event, '[data-composer-tip]');
     if (element === current) return;
     hide();
     if (!element) return;

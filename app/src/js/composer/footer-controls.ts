@@ -2,16 +2,11 @@
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { QUORVEX_CREDITS_ROUTE_PRIORITY_LABELS, REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
-import { byId, el, fromMarkup } from '../ui/dom.ts';
+import { byId, el, fromMarkup, setText } from '../ui/dom.ts';
 import { getProviderMarkSvg } from '../ui/provider-marks.ts';
 import { replaceChanged } from '../ui/replace-changed.ts';
 import { currentModel } from './model-options.ts';
 import { hasComposerEffortLadder } from './picker/effort.ts';
-
-function setText(id: ElementId, text: string): void {
-  const element = byId(id);
-  if (element.textContent !== text) element.textContent = text;
-}
 
 function setShown(isShown: boolean, ...ids: ElementId[]): void {
   for (const id of ids) byId(id).classList.toggle('hidden', !isShown);
@@ -64,15 +59,15 @@ function syncModelTrigger(hub: Hub, model: string): void {
 function syncEffort(hub: Hub, model: string): void {
   const level = hub.getReasoningLevelForModel(model);
   byId('reasoning-level-select', HTMLSelectElement).value = level;
-  setText('composer-reasoning-label', REASONING_LEVEL_LABELS[level]);
-  setText('composer-model-effort', hasComposerEffortLadder() ? REASONING_LEVEL_LABELS[level] : '');
+  setText(byId('composer-reasoning-label'), REASONING_LEVEL_LABELS[level]);
+  setText(byId('composer-model-effort'), hasComposerEffortLadder() ? REASONING_LEVEL_LABELS[level] : '');
 }
 
 function syncOwnFastControl(hub: Hub, model: string): void {
   const isOn = hub.shouldUseFastModeForModel(model);
   setShown(hub.supportsFastModeForModel(model), 'composer-fast-mode-control', 'composer-fast-mode-separator');
   setPressed('composer-fast-mode-control', isOn);
-  setText('composer-fast-mode-secondary', `Turn fast mode ${isOn ? 'off' : 'on'}`);
+  setText(byId('composer-fast-mode-secondary'), `Turn fast mode ${isOn ? 'off' : 'on'}`);
 }
 
 function getQuorvexCreditsFastModeCopy(hub: Hub, model: string, enabled: boolean) {
@@ -98,10 +93,10 @@ function syncQuorvexCreditsFastControl(hub: Hub, model: string): void {
   if (!isSupported) return;
   const copy = getQuorvexCreditsFastModeCopy(hub, model, isOn);
   byId('composer-credits-fast-control').ariaLabel = copy.ariaLabel;
-  setText('composer-credits-fast-secondary', `${copy.multiplierLabel} credits`);
-  setText('composer-credits-fast-tip-title', copy.title);
-  setText('composer-credits-fast-tip-cost', copy.cost);
-  setText('composer-credits-fast-tip-note', copy.note);
+  setText(byId('composer-credits-fast-secondary'), `${copy.multiplierLabel} credits`);
+  setText(byId('composer-credits-fast-tip-title'), copy.title);
+  setText(byId('composer-credits-fast-tip-cost'), copy.cost);
+  setText(byId('composer-credits-fast-tip-note'), copy.note);
 }
 
 function syncRoutePriority(hub: Hub): void {
@@ -110,6 +105,6 @@ function syncRoutePriority(hub: Hub): void {
   const select = byId('quorvex-credit-priority-select', HTMLSelectElement);
   select.value = priority;
   select.disabled = !managed;
-  setText('composer-credit-priority-label', QUORVEX_CREDITS_ROUTE_PRIORITY_LABELS[priority]);
+  setText(byId('composer-credit-priority-label'), QUORVEX_CREDITS_ROUTE_PRIORITY_LABELS[priority]);
   setShown(managed, 'composer-credit-priority-control', 'composer-credit-priority-separator');
 }

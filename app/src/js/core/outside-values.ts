@@ -21,6 +21,11 @@ export function readNumber(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
+/** Empty for anything but a list. */
+export function readList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 /** The fallback for text that isn't JSON. What comes back is for the caller to check. */
 export function parseJson(text: string, fallback: unknown = null): unknown {
   try {

@@ -71,6 +71,7 @@ declare global {
   var quorvexServices: unknown;
 }
 
+/** This module imports nothing, since the build loads it by itself. */
 function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { siteUrlFromConfig, wsUrlToHttpBase, wsUrlToHttpOrigin } from './urls.ts';
+import { folderUrl, siteUrlFromConfig, wsUrlToHttpBase, wsUrlToHttpOrigin } from './urls.ts';
 
 test.each([
   // socket, base for requests, bare origin
@@ -20,4 +20,11 @@ test.each([
   [undefined, 'fallback'],
 ])('the site of %o', (config, site) => {
   expect(siteUrlFromConfig(config, 'fallback')).toBe(site);
+});
+
+test.each([
+  ['C:\\Users\\A #1\\quorvex/bin', 'file:///C:/Users/A%20%231/quorvex/bin'],
+  ['/home/a%b/quorvex/bin', 'file:///home/a%25b/quorvex/bin'],
+])('the folder %s opens as %s', (path, url) => {
+  expect(folderUrl(path)).toBe(url);
 });

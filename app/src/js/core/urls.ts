@@ -24,3 +24,13 @@ export function siteUrlFromConfig(
   const site = typeof config?.siteUrl === 'string' ? config.siteUrl.trim() : '';
   return site ? site.replace(/\/+$/, '') : fallback;
 }
+
+/** The address of a folder on this computer, with what would end or change its path written out. */
+export function folderUrl(folder: string): string {
+  const segments = folder.trim().replaceAll('\\', '/').replace(/^\/+/, '').split('/');
+  // A drive letter keeps its colon.
+  const encoded = segments.map((segment) =>
+    /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment),
+  );
+  return `file:///${encoded.join('/')}`;
+}

@@ -1,5 +1,6 @@
 /** Windows only: which look the page takes over the window's own backdrop. */
 import type { BridgeEvents } from '../core/bridge.ts';
+import { errorMessage } from '../core/errors.ts';
 import type { OfferedBridge } from '../core/platform.ts';
 
 const NUDGE_MS = 16;
@@ -23,7 +24,7 @@ function nudgeWindowSize(): void {
     window.resizeTo(outerWidth + 1, outerHeight);
     setTimeout(() => window.resizeTo(outerWidth, outerHeight), NUDGE_MS);
   } catch (error) {
-    console.warn('DWM resize nudge failed:', error instanceof Error ? error.message : error);
+    console.warn('DWM resize nudge failed:', errorMessage(error));
   }
 }
 
@@ -60,7 +61,7 @@ export async function applyBackdropClasses(bridge: OfferedBridge): Promise<void>
     try {
       bridge.onWindowFocus?.(nudgeWindowSize);
     } catch (error) {
-      console.warn('Failed to register DWM focus fix:', error instanceof Error ? error.message : error);
+      console.warn('Failed to register DWM focus fix:', errorMessage(error));
     }
   } else {
     classes.add('win10-fallback');

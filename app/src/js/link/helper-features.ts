@@ -1,5 +1,7 @@
 /** What the connected helper can do, by its own word. One without the list can do none of it. */
-import { readTrimmedText } from '../core/outside-values.ts';
+
+import { errorMessage } from '../core/errors.ts';
+import { readList, readTrimmedText } from '../core/outside-values.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import { localApiFetch } from './local-api-auth.ts';
 
@@ -16,7 +18,7 @@ export function parseHelperFeatures(health: unknown): Set<string> {
   if (typeof health !== 'object' || health === null) return new Set();
   const listed = FEATURE_KEYS.flatMap((key) => {
     const list: unknown = Reflect.get(health, key);
-    return Array.isArray(list) ? list : [];
+    return readList(list);
   });
   const names = listed.map((name: unknown) => readTrimmedText(name));
   return new Set(names.filter(Boolean));
@@ -36,7 +38,7 @@ export async function fetchHelperFeatures(
     });
     return response.ok ? parseHelperFeatures(await response.json()) : new Set();
   } catch (error) {
-    const reason = error instanceof Error ? error.message : error;
+    const reason = errorMessage(error);
     console.warn('[HELPER-FEATURES] Could not read helper features:', reason);
     return new Set();
   }

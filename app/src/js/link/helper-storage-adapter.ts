@@ -1,4 +1,6 @@
 /** Client of the helper's durable storage: one POST for each operation, one result record back, never an exception. */
+
+import { errorMessage } from '../core/errors.ts';
 import { readRecord } from '../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 import { DEFAULT_LOCAL_SERVER_BASE, wsUrlToHttpBase } from '../core/urls.ts';
@@ -77,7 +79,7 @@ async function post(
       httpStatus: response.status,
     };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorMessage(error);
     return {
       success: false,
       code: 'STORAGE_UNAVAILABLE',

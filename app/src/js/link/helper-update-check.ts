@@ -4,6 +4,8 @@
  * doesn't describe. Without its ETag file, the next start downloads the current helper.
  */
 import { noteHelperHealth } from '../conversation/telemetry/client-profile.ts';
+import { delay } from '../core/delay.ts';
+import { errorMessage } from '../core/errors.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 import { getRaw, set } from '../core/storage.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
@@ -71,10 +73,7 @@ export async function checkHelperUpdate(wsUrl: string | null): Promise<boolean> 
     if (repaired) showRestartToast();
     return repaired;
   } catch (error) {
-    console.warn(
-      '[HELPER-UPDATE] Helper update check failed:',
-      error instanceof Error ? error.message : error,
-    );
+    console.warn('[HELPER-UPDATE] Helper update check failed:', errorMessage(error));
     return false;
   }
 }
@@ -95,7 +94,7 @@ function hasLocalStorage(): boolean {
 /** The helper hashes itself in the background; null when it isn't done in time. */
 async function readHashedHealth(origin: string): Promise<object | null> {
   for (let retries = 0; retries <= HASH_RETRIES; retries += 1) {
-    if (retries > 0) await new Promise((resolve) => setTimeout(resolve, HASH_RETRY_DELAY_MS));
+    if (retries > 0) await delay(HASH_RETRY_DELAY_MS);
     const response = await localApiFetch(`${origin}/health`, { cache: 'no-store' });
     if (!response.ok) return null;
     const health: unknown = await response.json();

@@ -1,6 +1,7 @@
 /** The page's one socket to the helper: keeps it open, and tells each new connection what it must know. */
 
 import type { ConnectionState, WebSocketManagerApi } from '../core/contracts/link.ts';
+import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import type { InboundFrame, OutboundFrame } from '../protocol/frames.ts';
 import { findById } from '../ui/dom.ts';
@@ -18,8 +19,6 @@ const PAGE_LOAD_ID = `${Date.now().toString(36)}-${Math.random().toString(36).sl
 function isFrame(value: unknown): value is InboundFrame {
   return typeof value === 'object' && value !== null && typeof Reflect.get(value, 'type') === 'string';
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export class WebSocketManager implements WebSocketManagerApi {
   ws: WebSocket | null = null;
@@ -116,7 +115,7 @@ export class WebSocketManager implements WebSocketManagerApi {
       else this.adopt(socket);
     } catch (error) {
       if (isOvertaken()) return;
-      this.log('ws_create_error', { error: messageOf(error) });
+      this.log('ws_create_error', { error: errorMessage(error) });
       this.scheduleReconnect();
     }
   }
@@ -156,7 +155,7 @@ export class WebSocketManager implements WebSocketManagerApi {
       if (!isFrame(frame)) throw new Error('The frame has no type');
       this.hub.handleMessage(frame);
     } catch (error) {
-      this.log('ws_message_parse_error', { error: messageOf(error) });
+      this.log('ws_message_parse_error', { error: errorMessage(error) });
     }
   }
 

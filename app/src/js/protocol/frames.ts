@@ -307,7 +307,7 @@ interface SourcecontrolStateFrame extends ChatFrame {
   mapping?: Record<string, unknown>;
 }
 
-export interface ChatImageFrame extends ChatFrame {
+interface ChatImageFrame extends ChatFrame {
   type: 'chat_image';
   path: string;
   caption?: string;

@@ -1,5 +1,6 @@
 import type { QuorvexHarnessApi } from '../core/contracts/harness.ts';
 import type { WebSocketManagerApi } from '../core/contracts/link.ts';
+import { errorMessageOr } from '../core/errors.ts';
 import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
 import { loadOnce } from '../ui/load-bundle.ts';
 import type { CommandResult } from './command.ts';
@@ -37,7 +38,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
   handleMessage(frame: InboundFrame): boolean {
     if (frame?.type !== 'quorvex_harness_request') return false;
     this.executeRequest(frame).catch((error: unknown) => {
-      const message = (error instanceof Error && error.message) || 'Harness request failed';
+      const message = errorMessageOr(error, 'Harness request failed');
       this.sendResponse({
         request_id: frame.request_id,
         stdout: '',

@@ -1,3 +1,4 @@
+import { errorMessageOr } from '../core/errors.ts';
 import type { CommandResult } from './command.ts';
 
 export function result(stdout = '', stderr = '', exitCode = 0, error = '', timedOut = false): CommandResult {
@@ -24,7 +25,7 @@ export function refuse(form: string): never {
 
 /** What the helper is told of a run that a failure ended: its message and exit code, and none of the output. */
 export function failedRun(error: unknown): CommandResult {
-  const message = (error instanceof Error && error.message) || 'Harness execution failed';
+  const message = errorMessageOr(error, 'Harness execution failed');
   const { exitCode, timedOut } = error instanceof ShellError ? error : { exitCode: 1, timedOut: false };
   return result('', `${message}\n`, exitCode, message, timedOut);
 }

@@ -1,5 +1,6 @@
 /** The Studio plugin's row: what is installed, and its install. */
 import type { PluginStatus } from '../core/bridge.ts';
+import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import {
@@ -80,7 +81,7 @@ export async function installPlugin(hub: Hub): Promise<void> {
     button.replaceChildren(...contentBefore);
     // Before the alert, which gives the focus back to it.
     button.disabled = false;
-    const reason = error instanceof Error ? error.message : error;
+    const reason = errorMessage(error);
     hub.showAppAlertModal(
       'Plugin Install Failed',
       `Failed to install plugin: ${reason}`,

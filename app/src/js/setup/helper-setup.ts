@@ -6,6 +6,7 @@
 
 import type { Result } from '../core/bridge.ts';
 import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
+import { errorMessageOr } from '../core/errors.ts';
 import { readEvents } from '../core/event-stream.ts';
 import { isRecord, parseJson } from '../core/outside-values.ts';
 import { shellBridge } from '../core/platform.ts';
@@ -56,9 +57,6 @@ export async function postHelperSetup(
     : readResult(response);
 }
 
-export const messageOf = (error: unknown, fallback: string): string =>
-  (error instanceof Error && error.message) || fallback;
-
 /** Never rejects: a request without an answer is a failure with `unreachable`. */
 export async function orUnreachable(
   request: Promise<SetupResult>,
@@ -67,7 +65,7 @@ export async function orUnreachable(
   try {
     return await request;
   } catch (error) {
-    return { success: false, unreachable: true, error: messageOf(error, silentFailure) };
+    return { success: false, unreachable: true, error: errorMessageOr(error, silentFailure) };
   }
 }
 
@@ -85,7 +83,7 @@ export async function askHost(
     const result = await job();
     return result?.success ? result : { success: false, error: result?.error || silentFailure };
   } catch (error) {
-    return { success: false, error: messageOf(error, silentFailure) };
+    return { success: false, error: errorMessageOr(error, silentFailure) };
   }
 }
 

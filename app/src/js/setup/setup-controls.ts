@@ -1,4 +1,4 @@
-/** What the setup screens have in common: status lines, buttons that work, and pauses in which an outcome is read. */
+/** What the setup screens have in common: status lines and buttons that work. */
 import type { ElementId } from '../core/element-ids.ts';
 import { byId, el } from '../ui/dom.ts';
 
@@ -30,8 +30,4 @@ export function onClick(id: ElementId, act: () => unknown): void {
     event.preventDefault();
     act();
   });
-}
-
-export function delay(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
 }

@@ -1,7 +1,7 @@
 import type { SkillsManagerApi } from '../core/contracts/settings.ts';
+import { errorMessage } from '../core/errors.ts';
 import { byId, el } from '../ui/dom.ts';
 import { loadOnce, loadScript } from '../ui/load-bundle.ts';
-import { messageOf } from './format/wording.ts';
 import type { SkillsLibrary } from './library/skills-library.ts';
 import type { SkillsBundle } from './skills-bundle.ts';
 
@@ -23,7 +23,7 @@ export function panelOpener(manager: SkillsLibrary): SkillsManagerApi['openPanel
     } catch (error) {
       console.error('[SKILLS] Could not open the skills page:', error);
       byId('skills-user-container').replaceChildren(
-        el('p', { class: 'settings-row field-error' }, messageOf(error)),
+        el('p', { class: 'settings-row field-error' }, errorMessage(error)),
       );
     }
   };

@@ -1,6 +1,7 @@
 /** The skill library of the account whose key is in effect. */
 
 import type { SkillPromptFields, SkillsManagerApi } from '../core/contracts/settings.ts';
+import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import type { Project } from '../core/records.ts';
 import { fetchHelperFeatures } from '../link/helper-features.ts';
@@ -9,7 +10,7 @@ import { showNoticeToast } from '../ui/notice-toast.ts';
 import { SkillDelivery } from './delivery/skill-delivery.ts';
 import { type InlineSkills, renderInlineSkills } from './delivery/skill-payloads.ts';
 import { bytesOfSkills, type Skill, type SkillsDocument } from './format/skill-format.ts';
-import { counted, firstPaths, messageOf } from './format/wording.ts';
+import { counted, firstPaths } from './format/wording.ts';
 import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
 import { addToSiteCopy, type SetAsideSkill } from './library/first-meeting.ts';
@@ -197,7 +198,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
       this.builtins = (await readPackage(response, this.platform.now())) ?? this.builtins;
       this.afterChange();
     } catch (error) {
-      console.warn('[SKILLS] Could not load built-in skills:', messageOf(error));
+      console.warn('[SKILLS] Could not load built-in skills:', errorMessage(error));
     }
     return this.builtins;
   }

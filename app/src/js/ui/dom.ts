@@ -98,3 +98,13 @@ export function byId(id: ElementId, type: ElementType<HTMLElement> = HTMLElement
   if (!element) throw new Error(`The page has no #${id}`);
   return element;
 }
+
+/** The element that an event went to, or the nearest around it, that fits the selector. */
+export function closestToTarget(event: Event, selector: string): HTMLElement | null {
+  return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
+}
+
+/** Leaves a text that is there already: set again, it would be laid out anew and read out by a screen reader. */
+export function setText(element: Element | null, text: string): void {
+  if (element && element.textContent !== text) element.textContent = text;
+}

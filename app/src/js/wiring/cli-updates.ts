@@ -1,6 +1,7 @@
 /** The two "Check for Updates" buttons of the system tools, each with its own status below it. */
 
 import type { SetupResult, UpdateStatus } from '../core/contracts/setup.ts';
+import { errorMessageOr } from '../core/errors.ts';
 import { readEvents } from '../core/event-stream.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
@@ -99,7 +100,7 @@ export async function runCodexCliSettingsUpdate(hub: Hub, row: UpdateRow): Promi
     row.show([VERSION_PENDING, versionLine, 'Codex CLI updated successfully.'].join('\n'), 'success');
     return result;
   } catch (error) {
-    const message = (error instanceof Error && error.message) || 'Failed to update Codex CLI';
+    const message = errorMessageOr(error, 'Failed to update Codex CLI');
     row.show(`${VERSION_PENDING}\n${message}`, 'error');
     return { success: false, error: message };
   } finally {

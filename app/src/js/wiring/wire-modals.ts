@@ -2,7 +2,7 @@
 import { openDiscordInvite, openExternalUrl } from '../core/community-links.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
-import { siteUrlFromConfig } from '../core/urls.ts';
+import { folderUrl, siteUrlFromConfig } from '../core/urls.ts';
 import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
@@ -41,16 +41,6 @@ function wireSettings(hub: Hub): void {
 }
 
 // ---- the helper can't be reached
-
-/** A folder's address, with what would end or change its path written out. */
-export function folderUrl(path: string): string {
-  const segments = path.replaceAll('\\', '/').split('/');
-  // A drive letter keeps its colon.
-  const escaped = segments.map((segment, index) =>
-    index === 0 && /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment),
-  );
-  return `file:///${escaped.join('/').replace(/^\/+/, '')}`;
-}
 
 async function openHelperFolder(): Promise<void> {
   const userData = await shellBridge()?.getUserDataPath?.();

@@ -1,4 +1,4 @@
-import { el } from '../../ui/dom.ts';
+import { el, setText } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 
 export interface AnimationActions {
@@ -31,7 +31,7 @@ export class AnimationControls {
     scrubber.value = String(time);
     scrubber.style.setProperty('--played', `${duration > 0 ? (time / duration) * 100 : 0}%`);
     const label = `${time.toFixed(1)} / ${duration.toFixed(1)}s`;
-    if (this.time.textContent !== label) this.time.textContent = label;
+    setText(this.time, label);
     // An icon that is replaced between press and release would swallow the click.
     if (playing === this.shownPlaying) return;
     this.shownPlaying = playing;

@@ -1,6 +1,6 @@
 /** The helper installs Blender when a request first needs it. One notice follows all steps, whichever chat is open. */
 import { isRecord } from '../../core/outside-values.ts';
-import { el } from '../../ui/dom.ts';
+import { el, setText } from '../../ui/dom.ts';
 import { hideNoticeToast, showNoticeToast } from '../../ui/notice-toast.ts';
 import { describeInstall, type InstallView } from './install-view.ts';
 
@@ -73,9 +73,4 @@ function showView({ element, percent, bar, fill }: InstallToast, view: InstallVi
   setText(percent, share);
   bar.className = look.bar;
   fill.style.width = share;
-}
-
-/** A screen reader would read out a text that is set again. */
-function setText(element: Element | null, text: string): void {
-  if (element && element.textContent !== text) element.textContent = text;
 }

@@ -1,6 +1,6 @@
 /** The agent's questions as stored chats hold them, and the user's answers to them. */
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import type {
   AskQuestionItem,
   Chat,
@@ -27,10 +27,6 @@ export interface WizardState {
   answers: Map<string, string>;
   answerSummary: Map<string, QuestionAnswerSummary>;
   drafts: Map<string, QuestionDraft>;
-}
-
-function readList(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }
 
 function readFields(value: unknown): Record<string, unknown> {

@@ -1,5 +1,5 @@
 /** The record of a playtest. A stored one may hold anything, so its lists are read through here. */
-import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { PlaytestItem, PlaytestScreenshot, PlaytestScript } from '../../core/records.ts';
 import { opensTurn, type Timeline } from '../../timeline/turns/turns.ts';
 
@@ -55,7 +55,7 @@ function decodePath(path: string): string {
 
 /** A picture without a name is numbered by its place in the list, the unusable ones counted. */
 function readScreenshots(list: unknown, readPath: (path: string) => string): PlaytestScreenshot[] {
-  return (Array.isArray(list) ? list : []).flatMap((entry: unknown, index) => {
+  return readList(list).flatMap((entry: unknown, index) => {
     if (!isRecord(entry)) return [];
     const path = readPath(readTrimmedText(entry.path));
     const filename = readTrimmedText(entry.filename) || `Screenshot ${index + 1}`;

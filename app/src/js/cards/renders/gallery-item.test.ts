@@ -1,11 +1,7 @@
 import { expect, test } from 'vitest';
 import type { TimelineItem } from '../../core/records.ts';
-import {
-  folderUrl,
-  isRenderFolder,
-  sanitizeRenderGalleryImages,
-  upsertRenderGalleryItem,
-} from './gallery-item.ts';
+import { folderUrl } from '../../core/urls.ts';
+import { isRenderFolder, sanitizeRenderGalleryImages, upsertRenderGalleryItem } from './gallery-item.ts';
 
 test.each([
   [

@@ -1,6 +1,6 @@
 /** The record of a batch of renders. Frames and stored chats may hold anything, so both are cleaned here. */
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readNumber, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readNumber, readTrimmedText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { RenderGalleryItem, RenderImage, TimelineItem } from '../../core/records.ts';
 
@@ -57,7 +57,7 @@ function sanitizeImage(raw: unknown): RenderImage | null {
 /** One image for each path: in its first place, with its last values. */
 export function sanitizeRenderGalleryImages(list: unknown): RenderImage[] {
   const byPath = new Map<string, RenderImage>();
-  for (const raw of Array.isArray(list) ? list : []) {
+  for (const raw of readList(list)) {
     const image = sanitizeImage(raw);
     if (image) byPath.set(image.path, image);
   }
@@ -65,7 +65,7 @@ export function sanitizeRenderGalleryImages(list: unknown): RenderImage[] {
 }
 
 export function mergeRenderGalleryImages(stored: unknown, incoming: readonly RenderImage[]): RenderImage[] {
-  return sanitizeRenderGalleryImages([...(Array.isArray(stored) ? stored : []), ...incoming]);
+  return sanitizeRenderGalleryImages([...readList(stored), ...incoming]);
 }
 
 /** Changes the timeline in place. Null when the frame has nothing to show. */
@@ -121,13 +121,4 @@ export function listAssetIds(images: readonly RenderImage[]): string {
 export function isRenderFolder(folder: string): boolean {
   const path = folder.trim();
   return LOCAL_FOLDER.test(path) && RENDER_FOLDER.test(path) && !path.split(/[\\/]/).includes('..');
-}
-
-/** Of a folder on this computer. */
-export function folderUrl(folder: string): string {
-  const segments = folder.trim().replaceAll('\\', '/').replace(/^\/+/, '').split('/');
-  const encoded = segments.map((segment) =>
-    /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment),
-  );
-  return `file:///${encoded.join('/')}`;
 }

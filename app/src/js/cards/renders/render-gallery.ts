@@ -2,6 +2,7 @@
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { RenderGalleryItem, RenderImage } from '../../core/records.ts';
+import { folderUrl } from '../../core/urls.ts';
 import { findTagged } from '../../timeline/list/message-list.ts';
 import { copyTextToClipboard } from '../../timeline/turns/meta-rows.ts';
 import { ignoreRestOfClick } from '../../ui/clicks.ts';
@@ -12,7 +13,6 @@ import { ownClick, type PictureOptions, reuseThumbnails } from '../../ui/thumbna
 import {
   assetAddress,
   describeCount,
-  folderUrl,
   isRenderFolder,
   listAssetIds,
   readGalleryTitle,

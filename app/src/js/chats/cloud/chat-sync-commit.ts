@@ -1,5 +1,6 @@
 /** Uploads a chat with its agent's transcript once it has been quiet for a moment, and keeps what couldn't be sent. */
 import type { ChatCommitRequest, CommitFlushOptions } from '../../core/contracts/chats.ts';
+import { errorMessage } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
 import type { ChatSyncFileAdapter } from './chat-sync-file-adapter.ts';
@@ -173,7 +174,7 @@ export class ChatSyncCommitService {
   private noteFailure(chatId: string, error: unknown, usedKey: string): void {
     const record = this.pending.get(chatId);
     if (!record) return;
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorMessage(error);
     const known = error instanceof CommitError ? error : null;
     if (known?.isPermanent || record.attemptCount >= MAX_COMMIT_ATTEMPTS) {
       this.drop(record, message);

@@ -1,5 +1,6 @@
 /** The way to an agent's own transcript of a chat, which only the helper can find and read. Nothing here rejects. */
 import type { ChatCommitDescriptor } from '../../core/contracts/chats.ts';
+import { errorMessage } from '../../core/errors.ts';
 import { isRecord, readText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { type HelperStorageOptions, helperBase } from '../../link/helper-storage-adapter.ts';
@@ -57,6 +58,6 @@ async function post(route: string, body: object, routeCode: string, options: Opt
     return answer.success === true ? { ...answer, success: true, content } : failure(error, answer.code);
   } catch (error) {
     if (error instanceof SyntaxError) return failure('Invalid chat sync response');
-    return failure(error instanceof Error ? error.message : String(error));
+    return failure(errorMessage(error));
   }
 }

@@ -1,5 +1,6 @@
 /** Clicks, keys and drags on the sidebar's rows: one set of listeners for all of them. */
 import type { Hub } from '../../core/hub.ts';
+import { closestToTarget } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
 import { moveProject } from './project-list.ts';
@@ -9,10 +10,6 @@ export interface TreeActions {
   togglePin: (chatId: string) => void;
   showPages: (projectId: string, extraPages: number) => void;
   onDragEnd: () => void;
-}
-
-function closest(event: Event, selector: string): HTMLElement | null {
-  return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
 }
 
 function folderOf(row: HTMLElement): string {
@@ -59,10 +56,10 @@ export class TreeInput {
   }
 
   private handleListClick(event: MouseEvent): void {
-    if (closest(event, 'input')) return;
-    const paging = closest(event, '.chat-show-more, .chat-show-less');
-    const row = closest(event, '.chat-item');
-    const header = closest(event, '.project-header');
+    if (closestToTarget(event, 'input')) return;
+    const paging = closestToTarget(event, '.chat-show-more, .chat-show-less');
+    const row = closestToTarget(event, '.chat-item');
+    const header = closestToTarget(event, '.project-header');
     if (paging) this.onPagingClick(paging);
     else if (row) this.onChatClick(event, row);
     else if (header) this.onHeaderClick(event, header);
@@ -75,10 +72,10 @@ export class TreeInput {
 
   private onChatClick(event: MouseEvent, row: HTMLElement): void {
     const { chatId = '', projectId = '' } = row.dataset;
-    if (closest(event, '.chat-item-pin')) {
+    if (closestToTarget(event, '.chat-item-pin')) {
       event.preventDefault();
       this.actions.togglePin(chatId);
-    } else if (closest(event, '.chat-item-delete')) {
+    } else if (closestToTarget(event, '.chat-item-delete')) {
       const title = row.querySelector('.chat-item-title')?.textContent ?? '';
       this.hub.showDeleteChatModal(chatId, projectId, title.trim());
     } else {
@@ -88,9 +85,9 @@ export class TreeInput {
 
   private onHeaderClick(event: MouseEvent, header: HTMLElement): void {
     const projectId = folderOf(header);
-    const menuButton = closest(event, '.project-menu-btn');
+    const menuButton = closestToTarget(event, '.project-menu-btn');
     if (menuButton) showProjectMenu(this.hub, projectId, menuButton.getBoundingClientRect());
-    else if (closest(event, '.project-add-chat-btn')) this.hub.chatManager.createInProject(projectId);
+    else if (closestToTarget(event, '.project-add-chat-btn')) this.hub.chatManager.createInProject(projectId);
     else this.toggleProjectFromRow(projectId);
   }
 
@@ -152,15 +149,15 @@ export class TreeInput {
   }
 
   private handleListContextMenu(event: MouseEvent): void {
-    const header = closest(event, '.project-header');
-    if (!header || closest(event, 'input')) return;
+    const header = closestToTarget(event, '.project-header');
+    if (!header || closestToTarget(event, 'input')) return;
     event.preventDefault();
     // The menu stands 4 px below its anchor.
     showProjectMenu(this.hub, folderOf(header), { left: event.clientX, bottom: event.clientY - 4 });
   }
 
   private handleListDblClick(event: MouseEvent): void {
-    const title = closest(event, '.chat-item-title, .project-name');
+    const title = closestToTarget(event, '.chat-item-title, .project-name');
     if (!title) return;
     const chatId = title.closest<HTMLElement>('.chat-item')?.dataset.chatId;
     if (chatId) this.hub.chatManager.startEditingName(chatId);
@@ -175,8 +172,9 @@ export class TreeInput {
     return bindPointerSortable(list, {
       items: folders,
       itemFromEvent: (event) => {
-        const header = closest(event, '.project-header');
-        if (!header || closest(event, 'button, input, textarea') || this.hub.editingProjectId) return null;
+        const header = closestToTarget(event, '.project-header');
+        if (!header || closestToTarget(event, 'button, input, textarea') || this.hub.editingProjectId)
+          return null;
         return header.closest<HTMLElement>('.project-folder');
       },
       axis: 'y',

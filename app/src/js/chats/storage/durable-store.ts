@@ -1,5 +1,6 @@
 /** The user's projects and chats as they are kept on disk, and what the page knows of that. */
 import type { HelperSettings } from '../../core/contracts/chats.ts';
+import { delay } from '../../core/delay.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { handOverSnapshot, writeStorageSnapshot } from './flush.ts';
@@ -48,7 +49,7 @@ export class DurableStore {
       if (tree) return tree;
       // A single failure is tried again before anyone hears of it.
       if (pause > FIRST_READ_PAUSE_MS) onUnreadable();
-      await new Promise((resolve) => setTimeout(resolve, pause));
+      await delay(pause);
     }
   }
 

@@ -6,6 +6,7 @@ import type {
   HelperSettings,
   ProjectSyncManagerApi,
 } from '../../core/contracts/chats.ts';
+import { delay } from '../../core/delay.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { Chat } from '../../core/records.ts';
@@ -232,7 +233,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       await this.saves.idle();
       await this.saves.saveNow();
       if (this.saves.failureCount === 0) break;
-      await new Promise((resolve) => setTimeout(resolve, EXIT_RETRY_PAUSE_MS));
+      await delay(EXIT_RETRY_PAUSE_MS);
     }
     // The end of the system's session can be called off.
     if (this.durable) this.durable.isClosing = false;

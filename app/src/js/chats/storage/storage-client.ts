@@ -3,6 +3,8 @@
  * host's plain files stand in only for a helper that is surely out of play: a commit whose answer was lost may have
  * arrived, and writing past it would replace what it stored.
  */
+
+import { delay } from '../../core/delay.ts';
 import { isRecord, readRecord, readText } from '../../core/outside-values.ts';
 import type { OfferedBridge } from '../../core/platform.ts';
 import type {
@@ -40,7 +42,6 @@ export type StorageWrite = { success: true } | { success: false; error: string; 
 export const UNAVAILABLE: StorageWrite = { success: false, error: 'Storage unavailable', code: '' };
 
 const unreadable = (error: string) => ({ state: 'unreadable', error }) as const;
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 function isRetriableStorageFailure({ success, code, httpStatus }: StorageResult): boolean {
   if (success || httpStatus === 404) return false;
@@ -241,7 +242,7 @@ export class StorageClient {
     for (let attempt = 1; ; attempt += 1) {
       const answer = await call(request);
       if (attempt === STORAGE_ATTEMPTS_PER_REQUEST || !isRetriableStorageFailure(answer)) return answer;
-      await pause(STORAGE_RETRY_BASE_DELAY_MS * attempt);
+      await delay(STORAGE_RETRY_BASE_DELAY_MS * attempt);
     }
   }
 

@@ -1,3 +1,5 @@
+import { delay } from '../../core/delay.ts';
+
 /** Longest stretch of work between two turns of the page. */
 const SLICE_MS = 12;
 
@@ -13,7 +15,7 @@ export class WorkSlices {
   }
 
   async next(): Promise<void> {
-    await new Promise((resolve) => setTimeout(resolve, 0));
+    await delay(0);
     this.startedAt = performance.now();
   }
 }

@@ -4,6 +4,7 @@
  */
 import type { ComposerDropdownsApi } from '../../core/contracts/composer.ts';
 import type { Hub } from '../../core/hub.ts';
+import { closestToTarget } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { ADD_MORE_MODELS } from '../model-options.ts';
 import { applyDefaultAutoPlaytestForMode, setAutoPlaytest } from '../selection/auto-playtest.ts';
@@ -13,7 +14,6 @@ import {
   chooseValue,
   type Dropdown,
   getComposerDropdownElements,
-  hit,
   isOpen,
   MODEL_CONTROL,
   setOpen,
@@ -47,7 +47,7 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
   initComposerDropdowns(): void {
     const close = () => this.closeComposerDropdowns();
     document.addEventListener('pointerdown', (event) => {
-      if (!hit(event, '.composer-dropdown')) close();
+      if (!closestToTarget(event, '.composer-dropdown')) close();
     });
     document.addEventListener('keydown', (event) => {
       if (event.key === 'Escape' && !isComposing(event)) close();
@@ -163,7 +163,7 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     });
     // The pointer picks while the focus stays where it is, mostly in the search field.
     menu.addEventListener('mousedown', (event) => {
-      if (!hit(event, 'input')) event.preventDefault();
+      if (!closestToTarget(event, 'input')) event.preventDefault();
     });
     menu.addEventListener('click', (event) => this.onMenuClick(dropdown, event));
     menu.addEventListener('keydown', (event) => this.onMenuKey(dropdown, event));
@@ -209,7 +209,7 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
   }
 
   private onMenuClick(dropdown: Dropdown, event: MouseEvent): void {
-    const { value, presetEffort } = hit(event, '[data-value]:not(.is-disabled)')?.dataset ?? {};
+    const { value, presetEffort } = closestToTarget(event, '[data-value]:not(.is-disabled)')?.dataset ?? {};
     if (value === undefined) return;
     if (presetEffort === undefined) this.selectComposerDropdownValue(dropdown, value);
     else this.selectComposerModelPreset(dropdown, value, presetEffort);

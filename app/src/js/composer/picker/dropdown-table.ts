@@ -71,11 +71,6 @@ export function chooseValue(select: HTMLSelectElement, value: string): void {
   select.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-/** The element that an event went to, or the nearest around it, that fits the selector. */
-export function hit(event: Event, selector: string): HTMLElement | null {
-  return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
-}
-
 /** Nobody else acts on the event. */
 export function claim(event: Event): void {
   event.preventDefault();

@@ -1,9 +1,8 @@
 /** What the model dropdown's menu shows: route, tabs, search, the open tab's list and the effort card. */
 import type { Hub } from '../../core/hub.ts';
-import { byId, el } from '../../ui/dom.ts';
+import { byId, closestToTarget, el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { replaceChanged } from '../../ui/replace-changed.ts';
-import { hit } from './dropdown-table.ts';
 import { hasComposerEffortLadder } from './effort.ts';
 import { EffortCard } from './effort-card.ts';
 import {
@@ -185,8 +184,8 @@ export class ModelPicker {
 
   /** Stars and tabs; a click on a row goes on to the dropdown, which picks it. */
   private onClick(event: MouseEvent): void {
-    const star = hit(event, '.composer-model-star');
-    const wantedTab = hit(event, '.composer-dropdown-provider')?.dataset.provider;
+    const star = closestToTarget(event, '.composer-model-star');
+    const wantedTab = closestToTarget(event, '.composer-dropdown-provider')?.dataset.provider;
     if (star) {
       event.stopPropagation();
       toggleComposerModelStar(this.hub, star.dataset.model ?? '', star.dataset.presetEffort);

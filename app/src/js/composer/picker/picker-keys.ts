@@ -3,8 +3,9 @@
  * the route, Left or Right from the empty field to the slider, Right from a row to its star. Page Up and Page Down go
  * through all controls in turn.
  */
+
+import { closestToTarget } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
-import { hit } from './dropdown-table.ts';
 import { entryForKey, stepFrom } from './plain-menu.ts';
 
 export const KEYS_DESCRIPTION =
@@ -29,7 +30,11 @@ function shown(picker: HTMLElement, selector: string): HTMLElement[] {
 
 /** The next control above or below; the rows count as part of the search field. */
 function neighbour(picker: HTMLElement, event: KeyboardEvent, step: 1 | -1): HTMLElement | undefined {
-  return stepFrom(shown(picker, CONTROLS), hit(event, CONTROLS) ?? picker.querySelector(SEARCH), step);
+  return stepFrom(
+    shown(picker, CONTROLS),
+    closestToTarget(event, CONTROLS) ?? picker.querySelector(SEARCH),
+    step,
+  );
 }
 
 function targetFromSearch(picker: HTMLElement, event: KeyboardEvent, text: string): HTMLElement | undefined {
@@ -51,7 +56,7 @@ function focusTarget(picker: HTMLElement, event: KeyboardEvent): HTMLElement | u
   const { key, target } = event;
   if (key === 'PageDown' || key === 'PageUp') return neighbour(picker, event, key === 'PageDown' ? 1 : -1);
   if (target instanceof HTMLInputElement) return targetFromSearch(picker, event, target.value);
-  const row = hit(event, ROW);
+  const row = closestToTarget(event, ROW);
   if (row) return targetFromRow(picker, key, row);
   if (key === 'ArrowDown' || key === 'ArrowUp') return neighbour(picker, event, key === 'ArrowDown' ? 1 : -1);
   return undefined;
@@ -59,8 +64,8 @@ function focusTarget(picker: HTMLElement, event: KeyboardEvent): HTMLElement | u
 
 /** What a key presses, besides the buttons that press themselves. */
 function clickTarget(picker: HTMLElement, event: KeyboardEvent): HTMLElement | null | undefined {
-  if (event.key === 'Enter' && hit(event, SEARCH)) return shown(picker, ROW)[0];
-  return event.key === 'Enter' || event.key === ' ' ? hit(event, STAR) : null;
+  if (event.key === 'Enter' && closestToTarget(event, SEARCH)) return shown(picker, ROW)[0];
+  return event.key === 'Enter' || event.key === ' ' ? closestToTarget(event, STAR) : null;
 }
 
 export function handleComposerModelPickerKeydown(event: KeyboardEvent, picker: HTMLElement): void {

@@ -1,6 +1,7 @@
 /** Every menu but the model picker: one row for each option of its select. */
 import type { Hub } from '../../core/hub.ts';
 import type { SafeMarkup } from '../../core/markup.ts';
+import { closestToTarget } from '../../ui/dom.ts';
 import { replaceChanged } from '../../ui/replace-changed.ts';
 import {
   getComposerReasoningNote,
@@ -12,7 +13,7 @@ import {
   createComposerDropdownItem,
   createComposerDropdownNote,
 } from './dropdown-item.ts';
-import { type Dropdown, type DropdownConfig, hit, listedOptions } from './dropdown-table.ts';
+import { type Dropdown, type DropdownConfig, listedOptions } from './dropdown-table.ts';
 
 function marksOf(hub: Hub, { type }: DropdownConfig, value: string): SafeMarkup | undefined {
   if (type === 'reasoning') return getReasoningCostMetaHtml(hub, value);
@@ -62,7 +63,11 @@ export function entryForKey(key: string, entries: readonly HTMLElement[], curren
 }
 
 export function handlePlainMenuKeydown(event: KeyboardEvent, menu: HTMLElement): void {
-  const next = entryForKey(event.key, getComposerDropdownEnabledItems(menu), hit(event, 'button'));
+  const next = entryForKey(
+    event.key,
+    getComposerDropdownEnabledItems(menu),
+    closestToTarget(event, 'button'),
+  );
   if (!next) return;
   event.preventDefault();
   next.focus();

@@ -1,8 +1,8 @@
 /** The picker's top row: who pays for the models. */
-import { el } from '../../ui/dom.ts';
+import { closestToTarget, el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { isComposing } from '../../ui/keys.ts';
-import { claim, hit } from './dropdown-table.ts';
+import { claim } from './dropdown-table.ts';
 
 const ROUTES = [
   { mode: 'credits', glyph: 'coins', label: 'Quorvex Credits', tip: 'Pay with your Quorvex Credits balance' },
@@ -18,7 +18,7 @@ const ROUTES = [
 export function createComposerSubscriptionToggle(choose: (ownSubscription: boolean) => void): HTMLElement {
   function onClick(event: MouseEvent): void {
     claim(event);
-    const mode = hit(event, '[data-ai-mode]')?.dataset.aiMode;
+    const mode = closestToTarget(event, '[data-ai-mode]')?.dataset.aiMode;
     if (mode) choose(mode === 'subscription');
   }
 

@@ -1,5 +1,7 @@
 /** What a run tells the dashboard: in order, one request at a time, its texts gathered for a moment. */
 
+import { errorMessage } from '../../core/errors.ts';
+
 const FLUSH_DELAY_MS = 700;
 const MAX_POST_ATTEMPTS = 4;
 const RETRY_DELAY_MS = 2000;
@@ -73,7 +75,7 @@ export class RunEvents {
       if (isRefused) console.warn('[REMOTE_PROMPT] Edge refused events:', status);
       return ok || isRefused;
     } catch (error) {
-      console.warn('[REMOTE_PROMPT] Event post failed:', error instanceof Error ? error.message : error);
+      console.warn('[REMOTE_PROMPT] Event post failed:', errorMessage(error));
       return false;
     }
   }

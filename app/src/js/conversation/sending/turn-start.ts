@@ -8,6 +8,7 @@ import type {
   UnsentTurn,
 } from '../../core/contracts/conversation.ts';
 import { cutText } from '../../core/cut-text.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../../core/records.ts';
@@ -33,7 +34,7 @@ function isPrompt(item: TimelineItem): item is UserItem {
 }
 
 function readSetupFailure(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Quorvex runtime setup failed. Please try again.';
+  return errorMessageOr(error, 'Quorvex runtime setup failed. Please try again.');
 }
 
 /** A request that is ready to be written. */

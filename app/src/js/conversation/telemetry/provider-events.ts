@@ -1,5 +1,6 @@
 /** The way of a provider event to the site: once for each id, in the background. */
 import type { EmitOptions, ProviderEvent } from '../../core/contracts/conversation.ts';
+import { delay } from '../../core/delay.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
 import { getClientProfile } from './client-profile.ts';
@@ -55,7 +56,7 @@ export class ProviderEvents {
         return await postReport(this.hub, ROUTE, report);
       } catch (error) {
         if (attempt >= attempts) throw error;
-        await new Promise((resolve) => setTimeout(resolve, ANALYTICS_RETRY_DELAY_MS));
+        await delay(ANALYTICS_RETRY_DELAY_MS);
       }
     }
   }

@@ -1,6 +1,6 @@
 /** Projects, chats, their storage, the sidebar and the tabs, as other features use them. */
 
-import type { Chat, NewTimelineItem, Project, ProviderId, TimelineItem } from '../records.ts';
+import type { Chat, Project, ProviderId, TimelineItem } from '../records.ts';
 import type { SendOptions } from './conversation.ts';
 
 export interface HelperSettings {
@@ -202,5 +202,3 @@ export interface ChatOperations {
   showApiKeyReminder(text?: string): void;
   refreshActiveChat(): Chat | null;
 }
-
-export type { NewTimelineItem };

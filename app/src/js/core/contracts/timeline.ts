@@ -1,10 +1,5 @@
 /** The chat's timeline, its live activity rows and the cost of a running turn, as other features use them. */
-import type {
-  BlenderImportProgressFrame,
-  BlenderPreviewFrame,
-  ChatImageFrame,
-  Received,
-} from '../../protocol/frames.ts';
+import type { BlenderImportProgressFrame, BlenderPreviewFrame, Received } from '../../protocol/frames.ts';
 import type {
   Chat,
   ContextWindowUsage,
@@ -140,5 +135,3 @@ export interface DiffPreviewApi {
   /** An empty text deletes the file, unless `keepEmpty` says that it is to exist. */
   restoreLocalFile(path: string, content: string, options?: { keepEmpty?: boolean }): Promise<boolean>;
 }
-
-export type { ChatImageFrame };

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../core/errors.ts';
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
 import { basename, parentOf, toSlash, trimTrailingSlashes } from '../paths.ts';
@@ -79,7 +80,7 @@ async function forceRemoval(shell: Shell, path: string, recursive: boolean): Pro
     if (error instanceof ShellError && path !== '') throw error;
     // What can't even be asked about may well be there.
     const { exists } = await shell.stat(path).catch(() => ({ exists: true }));
-    return exists ? `rm: cannot remove '${path}': ${error instanceof Error ? error.message : error}\n` : '';
+    return exists ? `rm: cannot remove '${path}': ${errorMessage(error)}\n` : '';
   }
 }
 

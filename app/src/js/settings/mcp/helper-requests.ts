@@ -1,8 +1,8 @@
 /** What the MCP page asks the helper. Neither request rejects. */
 import type { SetupResult } from '../../core/contracts/setup.ts';
-import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { errorMessageOr } from '../../core/errors.ts';
+import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { McpServer } from '../../protocol/frames.ts';
-import { messageOf } from '../../setup/helper-setup.ts';
 import { OBSIDIAN_VAULTS_PATH } from './mcp-servers-settings.ts';
 
 export interface HelperSetup {
@@ -24,13 +24,11 @@ export interface VaultLookUp {
 
 export type TestStatus = 'testing' | { ok: boolean; tools: string[]; error: string };
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
 export const vaultName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
 
 export async function lookUpVaults(helper: HelperSetup): Promise<VaultLookUp> {
   const reply = await helper.getSetup(OBSIDIAN_VAULTS_PATH).catch(() => null);
-  const vaults = listOf(reply?.vaults)
+  const vaults = readList(reply?.vaults)
     .filter(isRecord)
     .flatMap((vault) => {
       const path = readTrimmedText(vault.path);
@@ -42,8 +40,8 @@ export async function lookUpVaults(helper: HelperSetup): Promise<VaultLookUp> {
 export async function testServer(helper: HelperSetup, server: McpServer): Promise<TestStatus> {
   try {
     const { ok, tools, error } = await helper.postSetup('/setup/mcp/test', { server });
-    return { ok: ok === true, tools: listOf(tools).map(String), error: readText(error) };
+    return { ok: ok === true, tools: readList(tools).map(String), error: readText(error) };
   } catch (error) {
-    return { ok: false, tools: [], error: messageOf(error, '') };
+    return { ok: false, tools: [], error: errorMessageOr(error, '') };
   }
 }

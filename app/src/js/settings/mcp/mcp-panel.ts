@@ -1,7 +1,7 @@
 /** The "MCP connections" page of the settings. Every change is saved at once and handed on to the helper. */
 import type { SecretsApi } from '../../core/contracts/link.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import type { McpServer } from '../../protocol/frames.ts';
-import { messageOf } from '../../setup/helper-setup.ts';
 import { byId } from '../../ui/dom.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
 import { isEdited } from '../../ui/settings-pieces.ts';
@@ -126,7 +126,7 @@ export class McpServersSettingsPanel implements RowActions {
     try {
       this.servers = saveMcpServers(servers, this.hooks.secrets);
     } catch (error) {
-      return `Couldn't save the change: ${messageOf(error, 'the storage refused it')}`;
+      return `Couldn't save the change: ${errorMessageOr(error, 'the storage refused it')}`;
     }
     this.refusal = null;
     this.hooks.onChange();

@@ -1,6 +1,6 @@
 /** The MCP servers that the user gives the agent: which records count, and how the helper is told of them. */
 import type { SetupResult } from '../../core/contracts/setup.ts';
-import { isRecord, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readTrimmedText } from '../../core/outside-values.ts';
 import type { McpServer, ObsidianMcpServer, SetMcpServersFrame } from '../../protocol/frames.ts';
 
 export const OBSIDIAN_PRESET = 'obsidian';
@@ -92,7 +92,7 @@ export function readMcpServer(value: unknown): McpServer | null {
 /** The first record with a name wins. */
 export function normalizeMcpServers(value: unknown): McpServer[] {
   const byName = new Map<string, McpServer>();
-  for (const item of Array.isArray(value) ? value : []) {
+  for (const item of readList(value)) {
     const server = normalizeMcpServer(item);
     if (server && !byName.has(server.name)) byName.set(server.name, server);
     if (byName.size === MAX_SERVERS) break;

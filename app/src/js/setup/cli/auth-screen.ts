@@ -1,12 +1,14 @@
 /** The login at the chosen provider: in the browser for Codex, in a terminal for Claude. */
 import { atMost } from '../../core/at-most.ts';
 import type { SetupResult } from '../../core/contracts/setup.ts';
+import { delay } from '../../core/delay.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { ProviderId } from '../../core/records.ts';
 import { byId } from '../../ui/dom.ts';
-import { askHost, lacksRoute, messageOf, orUnreachable } from '../helper-setup.ts';
-import { delay, onClick, type Say } from '../setup-controls.ts';
+import { askHost, lacksRoute, orUnreachable } from '../helper-setup.ts';
+import { onClick, type Say } from '../setup-controls.ts';
 import { setShown } from '../setup-stage.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 import { showAuthStatus, showTestOutput, syncAuthScreenUI } from './auth-view.ts';
@@ -109,7 +111,7 @@ export class AuthScreen {
     try {
       await work({ provider: this.steps.getSelectedProvider(), isOver, signal, say });
     } catch (error) {
-      say(messageOf(error, 'Unknown error'), 'error');
+      say(errorMessageOr(error, 'Unknown error'), 'error');
     }
   }
 

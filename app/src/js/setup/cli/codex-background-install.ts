@@ -1,8 +1,8 @@
 /** Quorvex Credits run on the Codex CLI, which is installed while the user goes on. */
 import type { SetupResult } from '../../core/contracts/setup.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
-import { messageOf } from '../helper-setup.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 import type { InstallRace } from './install-race.ts';
 import { readStatusAroundInstall } from './provider-login.ts';
@@ -27,7 +27,7 @@ export class CodexBackgroundInstall {
     this.running ??= this.install(source)
       .catch((error: unknown) => ({
         success: false,
-        error: messageOf(error, 'Background Codex CLI install failed'),
+        error: errorMessageOr(error, 'Background Codex CLI install failed'),
       }))
       .then((result) => {
         this.running = null;

@@ -1,8 +1,8 @@
 /** An install ends with the answer to its request or with the host's last progress event, whichever comes first. */
 import type { InstallProgress } from '../../core/bridge.ts';
 import type { SetupResult } from '../../core/contracts/setup.ts';
+import { delay } from '../../core/delay.ts';
 import type { ProviderId } from '../../core/records.ts';
-import { delay } from '../setup-controls.ts';
 
 /** Long enough to read that a step has succeeded. */
 export const READING_PAUSE_MS = 800;

@@ -2,12 +2,14 @@
 import { atMost } from '../../core/at-most.ts';
 import type { InstallProgress } from '../../core/bridge.ts';
 import type { SetupResult } from '../../core/contracts/setup.ts';
+import { delay } from '../../core/delay.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { ProviderId } from '../../core/records.ts';
 import { byId } from '../../ui/dom.ts';
-import { askHost, messageOf } from '../helper-setup.ts';
-import { delay, onClick, writeLine } from '../setup-controls.ts';
+import { askHost } from '../helper-setup.ts';
+import { onClick, writeLine } from '../setup-controls.ts';
 import { setShown } from '../setup-stage.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 import { claudeInstallPercent, formatClaudeReinstallProgress } from './claude-repair.ts';
@@ -134,7 +136,7 @@ export class InstallScreen {
     try {
       await work();
     } catch (error) {
-      this.error = classifyInstallError(provider, messageOf(error, silentFailure));
+      this.error = classifyInstallError(provider, errorMessageOr(error, silentFailure));
     }
     this.running = null;
     this.showIdle(provider);

@@ -1,6 +1,7 @@
 /** The page's side of the one Rojo server, which the host runs: its row in the extras panel, its menu and dialogs. */
 import type { RojoManagerApi } from '../../core/contracts/setup.ts';
 import type { ElementId } from '../../core/element-ids.ts';
+import { errorMessage } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { byId, findById } from '../../ui/dom.ts';
@@ -16,7 +17,7 @@ const ROW_TEXTS = {
 
 /** A request that never reached the host fails like one that it refused. */
 function asFailure(error: unknown) {
-  return { success: false, error: error instanceof Error ? error.message : String(error) } as const;
+  return { success: false, error: errorMessage(error) } as const;
 }
 
 export class RojoManager implements RojoManagerApi {

@@ -1,9 +1,9 @@
 /** Signing in at the site: the browser opens its page with a secret state, and the key is fetched for that state. */
 import { atMost } from '../../core/at-most.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { localApiFetch } from '../../link/local-api-auth.ts';
-import { messageOf } from '../helper-setup.ts';
 
 const QUORVEX_LOGIN_OPEN_TIMEOUT_MS = 15_000;
 const QUORVEX_LOGIN_POLL_TIMEOUT_MS = 5 * 60_000;
@@ -76,7 +76,7 @@ export class BrowserLogin {
       if (opening === this.openings) this.resume();
     } catch (error) {
       if (opening !== this.openings) return;
-      this.around.onPhase({ phase: 'failed', error: messageOf(error, 'Could not open Quorvex login.') });
+      this.around.onPhase({ phase: 'failed', error: errorMessageOr(error, 'Could not open Quorvex login.') });
     }
   }
 
@@ -146,7 +146,7 @@ export class BrowserLogin {
       this.stop();
       this.around.onPhase({
         phase: 'failed',
-        error: signal.aborted ? NOT_FINISHED : messageOf(error, NOT_FINISHED),
+        error: signal.aborted ? NOT_FINISHED : errorMessageOr(error, NOT_FINISHED),
       });
     } finally {
       polling.isAsking = false;

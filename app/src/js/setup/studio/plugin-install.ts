@@ -1,6 +1,7 @@
 /** Every install of the Studio plugin: by the host, and by the helper where the host fails. */
 import { atMost } from '../../core/at-most.ts';
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
 
@@ -62,7 +63,7 @@ async function attempt(install: () => Promise<unknown>, silentFailure: string): 
     const text = texts.find((value) => typeof value === 'string' && value.trim());
     return { success: false, error: typeof text === 'string' ? text.trim() : silentFailure };
   } catch (error) {
-    return { success: false, error: (error instanceof Error && error.message) || 'Unknown error' };
+    return { success: false, error: errorMessageOr(error, 'Unknown error') };
   }
 }
 

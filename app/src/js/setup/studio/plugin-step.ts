@@ -1,12 +1,14 @@
 /** Installs the Studio plugin and, in the same go, turns on the setting for advanced input. */
+
+import { delay } from '../../core/delay.ts';
+import { errorMessageOr } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import { KEYS, set } from '../../core/storage.ts';
 import { byId } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
-import { messageOf } from '../helper-setup.ts';
 import { recordAdvancedInput } from '../onboarding-flags.ts';
-import { delay, setLoading, writeLine } from '../setup-controls.ts';
+import { setLoading, writeLine } from '../setup-controls.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 import { installPluginWithHelperFallback, persistPluginBootstrapKey } from './plugin-install.ts';
 import { enableStudioMCPServerFromSetup } from './studio-input.ts';
@@ -37,7 +39,7 @@ export class PluginStep {
       const result = await installPluginWithHelperFallback((path) => steps.postHelperSetup(path));
       if (!result.success) throw new Error(result.error);
     } catch (error) {
-      writeLine('plugin-setup-subtitle', `Failed: ${messageOf(error, 'Unknown error')}`, 'error');
+      writeLine('plugin-setup-subtitle', `Failed: ${errorMessageOr(error, 'Unknown error')}`, 'error');
       return setLoading('btn-install-plugin-setup', false);
     }
     await this.pass('installed');

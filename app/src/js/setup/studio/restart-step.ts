@@ -1,10 +1,12 @@
 /** Studio reads its plugins and settings only when it starts. The helper can close it, except on macOS. */
+
+import { delay } from '../../core/delay.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { KEYS, set } from '../../core/storage.ts';
 import { byId } from '../../ui/dom.ts';
 import { orUnreachable } from '../helper-setup.ts';
 import { hasAdvancedInputPreference } from '../onboarding-flags.ts';
-import { delay, onClick, writeLine } from '../setup-controls.ts';
+import { onClick, writeLine } from '../setup-controls.ts';
 import { setShown } from '../setup-stage.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 

@@ -1,7 +1,7 @@
 /** The records of a skill library, and the one reader of each. */
 
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../core/service-settings.ts';
 import { byteLength, bytesOfTexts, LIMITS } from './limits.ts';
 import { emitSkillMd, parseFrontmatter, SKILL_MD, withLineFeeds } from './skill-md.ts';
@@ -171,8 +171,6 @@ export function normalizeSource(value: unknown): SkillSource | null {
     commit_sha: /^[0-9a-f]{0,40}$/.test(commit) ? commit : '',
   };
 }
-
-const readList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function readToggle(entry: Record<string, unknown>): BuiltinToggle | null {
   const slug = slugify(readText(entry.slug) || readText(entry.name));

@@ -8,7 +8,3 @@ export function counted(count: number, one: string, several: string): string {
 export function firstPaths(paths: readonly string[], shown = 4): string {
   return [...paths.slice(0, shown), ...(paths.length > shown ? ['…'] : [])].join(', ');
 }
-
-export function messageOf(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure);
-}

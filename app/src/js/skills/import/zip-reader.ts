@@ -1,5 +1,6 @@
 /** Reads the Markdown of a ZIP archive. No size that the archive declares is trusted. */
 
+import { delay } from '../../core/delay.ts';
 import { formatBytes, LIMITS } from '../format/limits.ts';
 import { isMarkdownPath } from '../format/skill-format.ts';
 import type { ImportEntry } from './import-records.ts';
@@ -119,7 +120,7 @@ function inSlices(data: Bytes): ReadableStream<BufferSource> {
   let at = 0;
   return new ReadableStream({
     async pull(controller) {
-      if (at % BYTES_BETWEEN_PAUSES === 0) await new Promise((resolve) => setTimeout(resolve));
+      if (at % BYTES_BETWEEN_PAUSES === 0) await delay(0);
       if (at >= data.length) return controller.close();
       controller.enqueue(data.subarray(at, at + SLICE_BYTES));
       at += SLICE_BYTES;

@@ -1,10 +1,10 @@
 /** The copy of each account's library in local storage. */
 
-import { isRecord, readRecord } from '../../core/outside-values.ts';
+import { errorMessage } from '../../core/errors.ts';
+import { isRecord, readList, readRecord } from '../../core/outside-values.ts';
 import { getRaw, KEYS, setJSON } from '../../core/storage.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../../core/text-hash.ts';
 import { normalizeDoc, normalizeSkill, type SkillsDocument } from '../format/skill-format.ts';
-import { messageOf } from '../format/wording.ts';
 import type { SetAsideSkill } from './first-meeting.ts';
 
 const SECOND_LANE_START = 0x9747b28c;
@@ -29,10 +29,12 @@ export function skillsStorageKey(apiKey: string): string {
 }
 
 function readSetAside(value: unknown): SetAsideSkill[] {
-  return (Array.isArray(value) ? value : []).filter(isRecord).flatMap((entry) => {
-    const skill = normalizeSkill(entry.skill);
-    return skill ? [{ skill, reason: entry.reason === 'clash' ? 'clash' : 'full' }] : [];
-  });
+  return readList(value)
+    .filter(isRecord)
+    .flatMap((entry) => {
+      const skill = normalizeSkill(entry.skill);
+      return skill ? [{ skill, reason: entry.reason === 'clash' ? 'clash' : 'full' }] : [];
+    });
 }
 
 export function loadMirror(apiKey: string): Mirror {
@@ -54,6 +56,6 @@ export function saveMirror(apiKey: string, { doc, hasMetSite, setAside }: Mirror
     });
   } catch (error) {
     // The change still reaches the helper and the site.
-    console.warn('[SKILLS] Could not save the local copy:', messageOf(error));
+    console.warn('[SKILLS] Could not save the local copy:', errorMessage(error));
   }
 }

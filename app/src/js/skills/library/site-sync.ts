@@ -1,9 +1,9 @@
 /** Keeps the loaded library and the site's copy in step: the newer document wins whole. */
 
+import { errorMessage } from '../../core/errors.ts';
 import { readRecord } from '../../core/outside-values.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
-import { messageOf } from '../format/wording.ts';
 import type { Mirror } from './mirror.ts';
 
 /** Makes one write of a burst of changes. */
@@ -125,7 +125,7 @@ export class SiteSync {
     try {
       return await exchange(isStale);
     } catch (error) {
-      if (!isStale()) this.setState('error', messageOf(error));
+      if (!isStale()) this.setState('error', errorMessage(error));
       return false;
     }
   }

@@ -1,9 +1,10 @@
 /** The card that shows what a GitHub link offers, and installs what the user ticks. */
 
+import { errorMessage } from '../../core/errors.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { button, controls, type Notice, rowText } from '../../ui/settings-pieces.ts';
-import { counted, messageOf } from '../format/wording.ts';
+import { counted } from '../format/wording.ts';
 import { type ResolvedSkillLink, resolveSkillLink, type SkillCandidate } from '../import/github-import.ts';
 import { parseSkillLink } from '../import/github-link.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
@@ -157,7 +158,7 @@ export class LinkImport {
       this.resolved = await resolveSkillLink(parseSkillLink(this.input.value), this.fetchImpl);
       this.selected = new Set(this.resolved.candidates.map(({ path }) => path));
     } catch (error) {
-      this.error = messageOf(error);
+      this.error = errorMessage(error);
     }
     this.loading = false;
     this.render();

@@ -1,11 +1,11 @@
 /** The card in which a skill is written. It outlasts the page's drawings, so a sync takes neither caret nor undo. */
 
+import { errorMessage } from '../../core/errors.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { button, controls, markEdited, markWhenEdited, type Notice } from '../../ui/settings-pieces.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { compareTexts, isMarkdownPath, type Skill } from '../format/skill-format.ts';
-import { messageOf } from '../format/wording.ts';
 import { nameOf } from '../import/paths.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
 import { filePicker, noticeBlocks, stackedCard } from './pieces.ts';
@@ -195,7 +195,7 @@ export class SkillEditor {
       try {
         addReference(this.draft, file.name, await file.text());
       } catch (error) {
-        unread.push(`${file.name}: ${messageOf(error)}`);
+        unread.push(`${file.name}: ${errorMessage(error)}`);
       }
     }
     this.drawReferences();

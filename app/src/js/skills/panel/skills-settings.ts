@@ -1,5 +1,6 @@
 /** The "Skills" page of the settings. It keeps only which cards are open; all else is the library's. */
 
+import { errorMessage } from '../../core/errors.ts';
 import { byId, el } from '../../ui/dom.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
 import {
@@ -14,7 +15,6 @@ import {
   tile,
 } from '../../ui/settings-pieces.ts';
 import type { Skill } from '../format/skill-format.ts';
-import { messageOf } from '../format/wording.ts';
 import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
 import { describeSetAside, type SetAsideSkill } from '../library/first-meeting.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
@@ -210,7 +210,7 @@ export class SkillsSettingsPanel {
     this.render();
     const { skill, notices } = await this.manager
       .importFiles(files)
-      .catch((error: unknown) => ({ skill: null, notices: [messageOf(error)] }));
+      .catch((error: unknown) => ({ skill: null, notices: [errorMessage(error)] }));
     this.importing = false;
     const [text = 'That could not be imported.', ...details] = notices;
     if (skill) this.edit({ kind: 'import', skill, notices });
@@ -237,7 +237,7 @@ export class SkillsSettingsPanel {
     try {
       check.result = await fetchUpdateFor(skill, this.fetchImpl);
     } catch (error) {
-      check.error = messageOf(error);
+      check.error = errorMessage(error);
     }
     if (this.updateCheck !== check) return;
     this.render();

@@ -41,11 +41,7 @@ function searchInScriptNodes(
 }
 
 /** Read L10-40 [icon] game.Path • [icon] game.Other */
-function scriptPathNodes(
-  label: string,
-  paths: readonly string[],
-  chat: ChatScripts,
-): (Node | string)[] {
+function scriptPathNodes(label: string, paths: readonly string[], chat: ChatScripts): (Node | string)[] {
   const scripts = paths.flatMap((path, index) => [
     ...(index > 0 ? [' ', plain('•')] : []),
     ' ',

@@ -1,4 +1,6 @@
 /** The way back from an expired sign-in. That of ChatGPT is renewed without leaving the chat. */
+
+import { delay } from '../../core/delay.ts';
 import type { Hub } from '../../core/hub.ts';
 import {
   readSignInProvider,
@@ -129,7 +131,7 @@ async function waitForCodexChatLogin(hub: Hub, card: HTMLElement): Promise<Login
   const deadline = Date.now() + CODEX_REAUTH_POLL_TIMEOUT_MS;
   let unreadable = 0;
   while (Date.now() < deadline && unreadable < MAX_UNREADABLE_ANSWERS) {
-    await new Promise((resolve) => setTimeout(resolve, CODEX_REAUTH_POLL_INTERVAL_MS));
+    await delay(CODEX_REAUTH_POLL_INTERVAL_MS);
     if (!card.isConnected) return 'detached';
     const login = await hub.setupFlow.getCodexBrowserLoginStatus();
     unreadable = login ? 0 : unreadable + 1;

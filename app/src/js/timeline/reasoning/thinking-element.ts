@@ -1,6 +1,6 @@
 import type { Hub } from '../../core/hub.ts';
 import type { ThinkingItem } from '../../core/records.ts';
-import { el, fromMarkup } from '../../ui/dom.ts';
+import { el, fromMarkup, setText } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { pinToEnd } from '../../ui/pin-to-end.ts';
 import { formatReasoning } from '../message-formatter.ts';
@@ -59,10 +59,6 @@ export function syncThinkingElement(
 function showCollapsed(root: HTMLElement, isCollapsed: boolean): void {
   root.classList.toggle('collapsed', isCollapsed);
   root.querySelector('.thinking-header')?.setAttribute('aria-expanded', String(!isCollapsed));
-}
-
-function setText(element: Element | null, text: string): void {
-  if (element && element.textContent !== text) element.textContent = text;
 }
 
 function syncParts(body: HTMLElement, item: ThinkingItem): boolean {

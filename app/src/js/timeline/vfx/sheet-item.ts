@@ -1,6 +1,6 @@
 /** The record of an effect's frames. Frames and stored chats may hold anything, so both are cleaned here. */
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readNumber, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readNumber, readTrimmedText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { TimelineItem, VfxFrame, VfxSheetItem } from '../../core/records.ts';
 
@@ -56,7 +56,7 @@ export function sortVfxFrames(frames: readonly VfxFrame[]): VfxFrame[] {
 }
 
 export function sanitizeVfxFrames(list: unknown): VfxFrame[] {
-  return sortVfxFrames((Array.isArray(list) ? list : []).flatMap((raw) => sanitizeVfxFrame(raw) ?? []));
+  return sortVfxFrames(readList(list).flatMap((raw) => sanitizeVfxFrame(raw) ?? []));
 }
 
 /** The file plays no part: a new capture of a moment replaces the old one. */

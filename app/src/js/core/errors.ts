@@ -1,5 +1,12 @@
+/** Readers for what was thrown, for host and page alike. */
+
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
+}
+
+/** For the user: the fallback stands for all but an error that says something. */
+export function errorMessageOr(error: unknown, fallback: string): string {
+  return (error instanceof Error && error.message) || fallback;
 }
 
 /** The system's name of a failure, such as "ENOENT"; empty for one that has none. */
