@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
-import { createTestShell } from '../app/src/js/quorvex-harness/test-kit.ts';
+import { createTestShell } from '../app/src/js/quorvex-harness/testing/test-kit.ts';
 
 /** Relative path to content; a key that ends with a slash makes an empty folder. */
 export type Folder = Readonly<Record<string, string>>;

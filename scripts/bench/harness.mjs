@@ -1,8 +1,8 @@
 import { startRun } from '../bench-kit.mjs';
 import { loadModule } from '../load-module.mjs';
 
-/** @type {typeof import('../../app/src/js/quorvex-harness/bench.ts')} */
-const { benchHarness, benchProject } = await loadModule('app/src/js/quorvex-harness/bench.ts');
+/** @type {typeof import('../../app/src/js/quorvex-harness/testing/bench.ts')} */
+const { benchHarness, benchProject } = await loadModule('app/src/js/quorvex-harness/testing/bench.ts');
 /** @type {typeof import('../../peers/shared/studio-game.ts')} */
 const { studioGameFolder } = await loadModule('peers/shared/studio-game.ts');
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createTestShell, testCommands } from '../test-kit.ts';
+import { createTestShell, testCommands } from '../testing/test-kit.ts';
 
 testCommands({ a: 'x\ny\n', b: 'x\nz\n', crlf: 'x\r\ny', empty: '', 'one.txt': '$&\n' }, [
   ['diff -q -U 10 a b', '--- a\n+++ b\n@@ -1,2 +1,2 @@\n x\n-y\n+z\n', '', 1],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createTestShell } from '../test-kit.ts';
+import { createTestShell } from '../testing/test-kit.ts';
 
 const FILES = { 'long.txt': 'ab '.repeat(300_000) };
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createTestShell, testCommands } from '../test-kit.ts';
+import { createTestShell, testCommands } from '../testing/test-kit.ts';
 
 const FILES = {
   'fruit.txt': 'pear\napple\nfig\napple\nbanana\n\nfig\nfig\n',

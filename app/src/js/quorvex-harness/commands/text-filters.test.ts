@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { createTestShell, testCommands } from '../test-kit.ts';
+import { createTestShell, testCommands } from '../testing/test-kit.ts';
 import { joinLines } from '../text.ts';
 
 const FILES = {

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
 /** What the interpreter does in its own way; `test/harness-bash.test.ts` compares it with Bash. */
 import { describe, expect, test, vi } from 'vitest';
-import { createTestShell, testCommands } from '../test-kit.ts';
+import { createTestShell, testCommands } from '../testing/test-kit.ts';
 
 const FILES = { 'a.txt': 'one\ntwo\n', 'b.lua': 'return 1\n', 'src/c.lua': 'local x\n', '.env': 'k\n' };
 

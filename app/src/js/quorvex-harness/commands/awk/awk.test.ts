@@ -1,5 +1,5 @@
 import { describe } from 'vitest';
-import { testCommands } from '../../test-kit.ts';
+import { testCommands } from '../../testing/test-kit.ts';
 
 const FILES = {
   'people.txt': '  ann 30  york\nbob 25 rome\n\nadam 41 oslo\n',

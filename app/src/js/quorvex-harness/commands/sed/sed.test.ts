@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { createTestShell, testCommands } from '../../test-kit.ts';
+import { createTestShell, testCommands } from '../../testing/test-kit.ts';
 
 const FILES = {
   'letters.txt': 'a\nb\nc\nd\ne\nf\n',

@@ -1,6 +1,6 @@
-import type { HarnessDirEntry, HarnessFsResponseFrame } from '../protocol/frames.ts';
-import type { FileRequest } from './interpreter/file-requests.ts';
-import { parentOf, trimTrailingSlashes } from './paths.ts';
+import type { HarnessDirEntry, HarnessFsResponseFrame } from '../../protocol/frames.ts';
+import type { FileRequest } from '../interpreter/file-requests.ts';
+import { parentOf, trimTrailingSlashes } from '../paths.ts';
 
 /** A file system in memory that answers as the helper does; for tests and benchmarks. */
 export class MemoryFiles {

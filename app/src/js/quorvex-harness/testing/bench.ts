@@ -5,10 +5,10 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { type HarnessServices, ShellRunner } from './interpreter/runner.ts';
+import { type HarnessServices, ShellRunner } from '../interpreter/runner.ts';
+import { type HarnessParser, loadParser } from '../syntax/parser.ts';
+import { prepareCommand } from '../syntax/prepare.ts';
 import { MemoryFiles } from './memory-files.ts';
-import { type HarnessParser, loadParser } from './syntax/parser.ts';
-import { prepareCommand } from './syntax/prepare.ts';
 
 interface BenchRow {
   name: string;

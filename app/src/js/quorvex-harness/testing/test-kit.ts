@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { CommandResult } from './command.ts';
-import { ShellRunner } from './interpreter/runner.ts';
+import type { CommandResult } from '../command.ts';
+import { ShellRunner } from '../interpreter/runner.ts';
+import { failedRun } from '../results.ts';
+import { loadParser } from '../syntax/parser.ts';
 import { MemoryFiles } from './memory-files.ts';
-import { failedRun } from './results.ts';
-import { loadParser } from './syntax/parser.ts';
 
 // Loading takes as long as many tests together, so no test has to wait for it.
 const parser = await loadParser();
