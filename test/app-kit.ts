@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
+import { asRecord, type Fields } from '../peers/shared/values.ts';
 import { type PeerOptions, type RunningPeers, startPeers } from '../peers/start.ts';
 import { type Application, startApplication } from './application.ts';
 
@@ -119,6 +120,21 @@ export class AppRun {
       await this.peers.close();
       await rm(this.userData, { recursive: true, force: true, maxRetries: 5 });
     }
+  }
+
+  /** Asks the site in the name of the run's account; with a body it is a POST. */
+  async askSite(path: string, body?: object): Promise<Fields> {
+    const response = await fetch(this.peers.services.prod.site + path, {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${this.peers.accountKey}` },
+      body: JSON.stringify(body),
+    });
+    return asRecord(await response.json());
+  }
+
+  /** The page's uncaught errors and unhandled rejections since the last start, as it has reported them to the host. */
+  uncaughtErrors(): string[] {
+    return this.application.log().match(/\[RENDERER\] \{"kind".*/g) ?? [];
   }
 
   /** Clicks once nothing covers the element: the sidebar, for one, is back only a frame after the settings close. */

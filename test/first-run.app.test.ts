@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import type { AppRun } from './app-kit.ts';
+import { signInByBrowser, startAsNewUser } from './first-run-steps.ts';
 import { say } from './turn-steps.ts';
 
 let run: AppRun;
@@ -14,18 +15,6 @@ vi.setConfig({ testTimeout: 180_000 });
 afterEach(() => run?.close());
 
 const QUICK: HelperSwitches = { pace: 1, turns: [{ steps: [say('Your first answer.')] }] };
-
-async function startAsNewUser(switches: HelperSwitches): Promise<void> {
-  run = await startRun({
-    firstRun: true,
-    switches,
-    prepare({ env, userData }) {
-      // No login of this machine's user counts, and no browser opens.
-      Object.assign(env, { HOME: join(userData, 'home'), CODEX_HOME: '', ANTHROPIC_API_KEY: '' });
-      env.QUORVEX_OPENED_LOG = join(userData, 'opened.log');
-    },
-  });
-}
 
 async function waitForScreen(id: string): Promise<void> {
   await run.page.waitForSelector(`#${id}`, { visible: true });
@@ -46,13 +35,11 @@ async function getFirstAnswer(): Promise<void> {
 
 test('with Codex: from the browser sign-in to the first answer, through reloads and a cut download', async () => {
   const cut = { route: 'POST /setup/install-codex', effect: 'cut', bytes: 150, times: 1 } as const;
-  await startAsNewUser({ ...QUICK, faults: [cut] });
+  run = await startAsNewUser({ ...QUICK, faults: [cut] });
   await reloadOn('setup-splash-screen');
   // The window's buttons stay within reach.
   await run.click('#btn-maximize');
-  await run.click('#btn-splash-login');
-  const opened = await vi.waitFor(() => readFile(join(run.userData, 'opened.log'), 'utf8'));
-  await fetch(opened.replace('browser ', '').trim());
+  await signInByBrowser(run);
 
   await reloadOn('setup-install-screen');
   await run.click('#btn-install-claude');
@@ -74,7 +61,7 @@ test('with Codex: from the browser sign-in to the first answer, through reloads 
 });
 
 test('with Claude: from a pasted key to the first answer, past an older helper and a wrong checksum', async () => {
-  await startAsNewUser({
+  run = await startAsNewUser({
     ...QUICK,
     faults: [
       { route: 'POST /setup/reinstall-claude', effect: 'answer', status: 404 },

@@ -22,15 +22,6 @@ beforeAll(async () => {
 
 afterAll(() => run?.close());
 
-async function askSite(path: string, body?: object): Promise<Record<string, unknown>> {
-  const response = await fetch(run.peers.services.prod.site + path, {
-    method: body ? 'POST' : 'GET',
-    headers: { Authorization: `Bearer ${run.peers.accountKey}` },
-    body: JSON.stringify(body),
-  });
-  return (await response.json()) as Record<string, unknown>;
-}
-
 test('a dashboard prompt runs in a chat of its own, is reported, and notifies a user who is away', async () => {
   await run.page.evaluate(`
     globalThis.notices = [];
@@ -38,18 +29,18 @@ test('a dashboard prompt runs in a chat of its own, is reported, and notifies a 
       constructor(...given) { super(...given); notices.push(this); }
     };
     dispatchEvent(new Event('blur'));`);
-  const { id } = await askSite('/edge/remote-prompt', { prompt: 'Spawn gems' });
+  const { id } = await run.askSite('/edge/remote-prompt', { prompt: 'Spawn gems' });
   await run.waitForText('Gems spawn now.');
 
   await expect
-    .poll(async () => (await askSite(`/edge/remote-prompt/${id}/events`)).events)
+    .poll(async () => (await run.askSite(`/edge/remote-prompt/${id}/events`)).events)
     .toEqual([
       { kind: 'status', text: 'running' },
       { kind: 'text', text: 'Gems spawn now.' },
       { kind: 'status', text: 'done' },
     ]);
   await expect
-    .poll(async () => (await askSite('/api/analytics/ai-provider-event')).reports)
+    .poll(async () => (await run.askSite('/api/analytics/ai-provider-event')).reports)
     .toEqual(
       expect.arrayContaining([
         expect.objectContaining({ event_type: 'turn_started' }),
@@ -57,7 +48,7 @@ test('a dashboard prompt runs in a chat of its own, is reported, and notifies a 
       ]),
     );
   await expect
-    .poll(async () => (await askSite('/api/analytics/ttfw-event')).reports)
+    .poll(async () => (await run.askSite('/api/analytics/ttfw-event')).reports)
     .toMatchObject([{ source_mode: 'sourcecontrol' }]);
 
   await run.page.waitForFunction('notices.length === 1');

@@ -1,8 +1,22 @@
 /** Has the local agent work on the sample game, and rewinds it. */
+import { readdir, readFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
 import type { AppRun } from './app-kit.ts';
 import type { CLAUDE } from './error-steps.ts';
 
 export const EDIT_BOX = '.message-edit-textarea';
+
+/** The script that the agent adds to the game for a coin counter. */
+export const COUNTER = join('StarterGui', 'CoinCounter.client.luau');
+
+export async function bytesOf(folder: string): Promise<Record<string, string>> {
+  const files: Record<string, string> = {};
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile()) files[relative(folder, path)] = await readFile(path, 'latin1');
+  }
+  return files;
+}
 
 export async function openChat(run: AppRun, selection: typeof CLAUDE): Promise<void> {
   await run.newChat();

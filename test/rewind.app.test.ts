@@ -1,14 +1,12 @@
 /** A rewind in the whole application, judged by the bytes of the game's scripts. */
-import { cp, readdir, readFile, writeFile } from 'node:fs/promises';
+import { cp, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ensureStudioGame } from '../peers/shared/studio-game.ts';
 import { type AppRun, startRun } from './app-kit.ts';
 import { CLAUDE, CODEX } from './error-steps.ts';
-import { buildAndMend, EDIT_BOX, editFrom, openChat, revertTo } from './rewind-steps.ts';
+import { buildAndMend, bytesOf, COUNTER, EDIT_BOX, editFrom, openChat, revertTo } from './rewind-steps.ts';
 import { say } from './turn-steps.ts';
-
-const COUNTER = join('StarterGui', 'CoinCounter.client.luau');
 
 let run: AppRun;
 let game: string;
@@ -21,15 +19,6 @@ beforeAll(async () => {
 });
 
 afterAll(() => run.close());
-
-async function bytesOf(folder: string): Promise<Record<string, string>> {
-  const files: Record<string, string> = {};
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name);
-    if (entry.isFile()) files[relative(folder, path)] = await readFile(path, 'latin1');
-  }
-  return files;
-}
 
 const conversation = async () =>
   JSON.parse(

@@ -12,6 +12,16 @@ export async function openSkills(run: AppRun): Promise<void> {
   );
 }
 
+export const confirmCard = (run: AppRun) => run.click('.skill-card .btn.primary:enabled');
+
+export async function writeSkill(run: AppRun, name: string, description: string, body: string): Promise<void> {
+  await run.click('[data-control="new"]');
+  await run.page.keyboard.type(name);
+  await run.page.type('#skill-description-input', description);
+  await run.page.type('#skill-body-input', body);
+  await confirmCard(run);
+}
+
 export async function previewLink(run: AppRun, link: string): Promise<void> {
   await run.click('[data-control="link"]');
   await run.page.keyboard.type(link);

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { watchFrames } from './sent-frames.ts';
-import { chooseSkillFile, openSkills, previewLink, SAMPLE_REPO } from './skills-steps.ts';
+import { chooseSkillFile, confirmCard, openSkills, previewLink, SAMPLE_REPO, writeSkill } from './skills-steps.ts';
 
 const OWN_SLUGS = ['naming', 'lantern-rules', 'doors', 'obby-pacing', 'tycoon-balance'];
 
@@ -31,31 +31,25 @@ async function takeTurn(frames: SentFrame[]): Promise<SentFrame | undefined> {
   return frames.find(({ prompt }) => prompt === 'hello');
 }
 
-const confirmCard = () => run.click('.skill-card .btn.primary:enabled');
-
 test('skills that are written, imported and installed go out with the next turn', async () => {
   const frames = await watchFrames<SentFrame>(run);
   expect(await run.page.evaluate('typeof quorvexSkills')).toBe('undefined');
   await openSkills(run);
-  await run.click('[data-control="new"]');
-  await run.page.keyboard.type('Naming');
-  await run.page.type('#skill-description-input', 'For every new script.');
-  await run.page.type('#skill-body-input', 'Remotes end in Event.');
-  await confirmCard();
+  await writeSkill(run, 'Naming', 'For every new script.', 'Remotes end in Event.');
 
   await run.click('[data-control="import"]');
   await run.page.keyboard.press('Escape');
   await chooseSkillFile(run, resolve('test/fixtures/skill-archives/git-archive.zip'));
-  await confirmCard();
+  await confirmCard(run);
 
   const folder = join(run.userData, 'doors');
   await mkdir(folder);
   await writeFile(join(folder, 'SKILL.md'), 'Doors open inwards.');
   await chooseSkillFile(run, folder, 'folder');
-  await confirmCard();
+  await confirmCard(run);
 
   await previewLink(run, SAMPLE_REPO);
-  await confirmCard();
+  await confirmCard(run);
   await run.waitForText('Installed 2 skills', '#skills-user-container');
 
   const turn = await takeTurn(frames);
