@@ -123,6 +123,7 @@ async function failAndRetry(): Promise<void> {
   await run.send(PROMPTS.failing);
   await run.click('.retry-route-economy-btn');
   await waitForAnswer('Try 2 went through.');
+  await run.page.waitForSelector('.route-failure-note', { hidden: true });
   const turn = { model: MODEL, use_quorvex_credits: true, message_index: 3, ...withSkill };
   expect(turnsOf(PROMPTS.failing)).toMatchObject([turn, turn]);
 }
@@ -162,12 +163,10 @@ async function readChat() {
     titles: await textsOf('#chat-list .chat-item-title'),
     tabs: await textsOf('#titlebar-tab-strip .tab'),
     prompts: await textsOf('#messages .message.user .message-content'),
-    answers: await textsOf('#messages .message.assistant:not(.card)'),
-    edits: await textsOf('#messages .inline-diff'),
-    playtests: await textsOf('#messages .playtest-panel'),
-    renders: await textsOf('#messages .render-gallery'),
+    // A model gets its controls only while it is in sight.
+    rows: await textsOf('#messages .message.assistant:not(:has(.blender-preview-caption))'),
     models: await textsOf('#messages .blender-preview-caption'),
-    selection: await textsOf('#composer-model-trigger, #composer-auto-playtest-control'),
+    selection: await textsOf('#composer-model-label, #composer-model-effort'),
     draft: await run.page.$eval('textarea#input-message', ({ value }) => value),
   };
 }
@@ -202,17 +201,17 @@ try {
 
   await run.page.type('#input-message', DRAFT);
   const [chat, game] = [await readChat(), await readGame()];
-  console.log(chat);await run.page.screenshot({path:'/tmp/road-1.png'});
+  console.log({...chat,rows:chat.rows.length});await run.page.screenshot({path:'/tmp/road-1.png'});
   await closeAndSignInAgain();
   await expect.poll(readChat).toEqual(chat);
   await run.page.screenshot({path:'/tmp/road-2.png'});
   expect(await readGame()).toEqual(game);
-  console.log(JSON.stringify(frames).slice(0,3000));
+  console.log(frames.map(f=>JSON.stringify(f).slice(0,300)));
   await run.page.click('#input-message', { count: 3 });
-  console.log(JSON.stringify({...await takeTurn('How does it work?', 'This is how'), skills:0}));
+  console.log(JSON.stringify({...await takeTurn('How does it work?', 'This is how'), skills:0,messages:0}));
   console.log(JSON.stringify(sentServers()));
-  await openMcp(run);await run.page.screenshot({path:'/tmp/road-3.png'});
+  await openMcp(run);await new Promise(r=>setTimeout(r,1500));await run.page.screenshot({path:'/tmp/road-3.png'});
   console.log(run.application.log().match(/.*(error|warn|fail).*/gi));
   expect(run.uncaughtErrors()).toEqual([]);
-} catch (e) { await run.page.screenshot({path:'/tmp/road-fail.png'}); console.log(run.application.log().slice(-1200)); throw e }
+} catch (e) { await run.page.screenshot({path:'/tmp/road-fail.png'}); console.log(run.application.log().match(/.*COMMIT.*/g)); throw e }
 });

@@ -176,7 +176,9 @@ export class ChatSyncCommitService {
     if (!record) return;
     const message = errorMessage(error);
     const known = error instanceof CommitError ? error : null;
-    if (known?.isPermanent || record.attemptCount >= MAX_COMMIT_ATTEMPTS) {
+    // What came meanwhile has not been tried, and may be just what was lacking: a turn's end brings its transcript.
+    const hasChanged = this.followUps.delete(chatId);
+    if (known?.isPermanent || (record.attemptCount >= MAX_COMMIT_ATTEMPTS && !hasChanged)) {
       this.drop(record, message);
       return;
     }
@@ -187,7 +189,7 @@ export class ChatSyncCommitService {
     record.lastHttpStatus = isOutdated ? null : (known?.status ?? null);
     this.store();
     console.warn(`${LOG_TAG} Commit failed for ${chatId}:`, message);
-    if (isOutdated) this.startTimer(chatId, 0);
+    if (isOutdated || hasChanged) this.startTimer(chatId, 0);
   }
 
   private drop({ chatId, attemptCount }: PendingChatCommit, why: string): void {
