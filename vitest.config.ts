@@ -1,9 +1,12 @@
+import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
 
 /** Far beyond what any test takes, so that only one that hangs ends by it, on a busy machine too. */
 const TIMEOUT_MS = 60_000;
+/** One application is a host, a helper and a browser, which keep two cores busy. */
+const APPLICATIONS_AT_ONCE = Math.min(3, Math.ceil(availableParallelism() / 2));
 
 /**
  * Three kinds of test: `*.test.ts` runs in Node, `*.page.test.ts` in a real Chromium,
@@ -49,7 +52,11 @@ export default defineConfig({
           name: 'app',
           environment: 'node',
           include: ['test/**/*.app.test.ts'],
-          fileParallelism: false,
+          // Each run has its own profile, and with it its own lock, and ports that nobody holds.
+          maxWorkers: APPLICATIONS_AT_ONCE,
+          // Some start the application several times, beside the other files' applications.
+          testTimeout: 3 * TIMEOUT_MS,
+          hookTimeout: 3 * TIMEOUT_MS,
           // Last, when the others no longer take its time.
           sequence: { groupOrder: 1 },
         },

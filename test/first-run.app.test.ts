@@ -9,9 +9,6 @@ import { say } from './turn-steps.ts';
 
 let run: AppRun;
 
-// The screens pause to be read, and the road is long.
-vi.setConfig({ testTimeout: 180_000 });
-
 afterEach(() => run?.close());
 
 const QUICK: HelperSwitches = { pace: 1, turns: [{ steps: [say('Your first answer.')] }] };

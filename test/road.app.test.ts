@@ -2,6 +2,8 @@
  * One user's way through everything, from an empty profile and by the controls alone. Each feature has tests of its
  * own; this one is for what goes wrong between them.
  */
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { ensureStudioGame } from '../peers/shared/studio-game.ts';
 import { asRecord, asText, type Fields } from '../peers/shared/values.ts';
@@ -9,33 +11,38 @@ import type { AppRun } from './app-kit.ts';
 import { signInByBrowser, startAsNewUser } from './first-run-steps.ts';
 import { openMcp, pasteServers } from './mcp-steps.ts';
 import { bytesOf, COUNTER, EDIT_BOX, revertTo } from './rewind-steps.ts';
-import { watchFrames } from './sent-frames.ts';
 import { openSkills, writeSkill } from './skills-steps.ts';
 
-const ROAD_TIMEOUT_MS = 300_000;
+const ROAD_TIMEOUT_MS = 600_000;
+const FRAME_LOG = 'frames.log';
 
 const MODEL = 'gpt-6-astra';
 const SKILL_TEXT = 'Remotes end in Event.';
 const SERVER = { command: 'npx', args: ['-y', 'notion'] };
 const SERVER_SECRETS = { env: { NOTION_TOKEN: 'ntn_for_the_helper_alone' } };
-const DRAFT = 'Half a thought';
 const PROMPTS = {
   counter: 'Add a coin counter',
   model: 'Model a coin',
-  failing: 'play error route',
+  failing: 'play error route 4',
   takenBack: 'Players respawn at the start, fix it',
   instead: 'Make sprinting faster',
+  draft: 'How does it all work?',
 };
 const KEPT_PROMPTS = [PROMPTS.counter, PROMPTS.model, PROMPTS.failing, PROMPTS.instead];
 
 let run: AppRun;
-/** What the page has sent to the helper since the last start. */
-let frames: Fields[];
+
+/** What has reached the helper since the last start. */
+function frames(): Fields[] {
+  const wholeLines = readFileSync(join(run.userData, FRAME_LOG), 'utf8').split('\n').slice(0, -1);
+  return wholeLines.map((line) => JSON.parse(line));
+}
 
 const readGame = async () => bytesOf(await ensureStudioGame(run.userData));
-const turnsOf = (prompt: string) => frames.filter((frame) => frame.prompt === prompt);
-const sentServers = () => frames.findLast(({ type }) => type === 'set_mcp_servers')?.mcp_servers;
-const textsOf = (selector: string) => run.page.$$eval(selector, (all) => all.map((one) => one.textContent));
+const turnsOf = (prompt: string) => frames().filter((frame) => frame.prompt === prompt);
+const sentServers = () => frames().findLast(({ type }) => type === 'set_mcp_servers')?.mcp_servers;
+const textsOf = (selector: string) =>
+  run.page.$$eval(selector, (all) => all.map((one) => one.textContent.trim()));
 
 const withSkill = {
   skills: expect.arrayContaining([
@@ -71,9 +78,7 @@ async function goThroughFirstRun(): Promise<void> {
 
 async function editAndPlaytest(): Promise<void> {
   const before = await readGame();
-  if (await run.page.$('#composer-auto-playtest-control[aria-pressed="false"]')) {
-    await run.click('#composer-auto-playtest-control');
-  }
+  await run.page.waitForSelector('#composer-auto-playtest-control[aria-pressed="true"]');
   expect(await takeTurn(PROMPTS.counter, 'I played it once')).toMatchObject({
     api_key: expect.stringMatching(/^qvx_/),
     provider: 'codex',
@@ -82,7 +87,9 @@ async function editAndPlaytest(): Promise<void> {
     has_history: false,
     message_index: 1,
   });
-  expect(await changedSince(before)).toEqual(expect.arrayContaining([COUNTER, expect.stringContaining('Leaderstats')]));
+  expect(await changedSince(before)).toEqual(
+    expect.arrayContaining([COUNTER, expect.stringContaining('Leaderstats')]),
+  );
 }
 
 async function buildModelWithAnotherModel(): Promise<void> {
@@ -121,17 +128,19 @@ async function addSkillAndServer(): Promise<void> {
 
 async function failAndRetry(): Promise<void> {
   await run.send(PROMPTS.failing);
+  // Only once the countdowns are used up does the button wait for the user.
+  await run.waitForText('Automatic retries paused');
+  await run.waitForTurn('over');
   await run.click('.retry-route-economy-btn');
-  await waitForAnswer('Try 2 went through.');
+  await waitForAnswer('Try 5 went through.');
   await run.page.waitForSelector('.route-failure-note', { hidden: true });
   const turn = { model: MODEL, use_quorvex_credits: true, message_index: 3, ...withSkill };
-  expect(turnsOf(PROMPTS.failing)).toMatchObject([turn, turn]);
+  expect(turnsOf(PROMPTS.failing)).toMatchObject(Array(5).fill(turn));
 }
 
 async function rewindAndRevert(): Promise<void> {
   const before = await readGame();
-  await run.send(PROMPTS.takenBack);
-  await waitForAnswer('Players now come back');
+  await takeTurn(PROMPTS.takenBack, 'Players now come back');
   expect(await changedSince(before)).toEqual([expect.stringContaining('Checkpoints')]);
 
   await revertTo(run, 3);
@@ -145,7 +154,8 @@ async function rewindAndRevert(): Promise<void> {
 }
 
 async function expectCommit(chatId: string, lastAnswer: string): Promise<void> {
-  const committed = (file: string) => asText(asRecord(run.peers.commitOf(run.peers.accountKey, chatId)?.[file]).content);
+  const committed = (file: string) =>
+    asText(asRecord(run.peers.commitOf(run.peers.accountKey, chatId)?.[file]).content);
   await expect.poll(() => committed('quorvex_chat_file')).toContain(lastAnswer);
   await expect.poll(() => committed('agent_chat_file')).toContain(lastAnswer);
   for (const prompt of KEPT_PROMPTS) expect(committed('quorvex_chat_file')).toContain(prompt);
@@ -155,7 +165,9 @@ async function expectCommit(chatId: string, lastAnswer: string): Promise<void> {
 /** All that the chat shows, with its older parts loaded and its folds open. */
 async function readChat() {
   await run.page.waitForFunction(() => {
-    const closed = document.querySelector<HTMLElement>('.timeline-chunk-loader, .turn-work-header[aria-expanded="false"]');
+    const closed = document.querySelector<HTMLElement>(
+      '.timeline-chunk-loader, .turn-work-header[aria-expanded="false"]',
+    );
     closed?.click();
     return !closed;
   });
@@ -175,20 +187,37 @@ async function closeAndSignInAgain(): Promise<void> {
   await run.quit();
   expect(await run.application.ended).toBe(0);
   expect(run.uncaughtErrors()).toEqual([]);
+  rmSync(join(run.userData, FRAME_LOG));
   await run.start();
-  frames = await watchFrames(run);
   // Without protected storage no key outlasts the application.
   await signInByBrowser(run);
   await run.page.waitForSelector('#input-message:focus');
 }
 
+async function goOnWithDraft(chatId: string): Promise<void> {
+  await run.click('#btn-send');
+  await waitForAnswer('This is how the game is put together');
+  expect(turnsOf(PROMPTS.draft)).toMatchObject([
+    {
+      session_id: chatId,
+      model: MODEL,
+      use_quorvex_credits: true,
+      codex_thread_id: expect.any(String),
+      has_history: true,
+      message_index: 5,
+      ...withSkill,
+    },
+  ]);
+  // Its token was a secret too.
+  expect(sentServers()).toEqual([{ name: 'notion', enabled: true, type: 'stdio', ...SERVER }]);
+}
+
 test('from the first run to the second start', { timeout: ROAD_TIMEOUT_MS }, async () => {
-  run = await startAsNewUser({ pace: 1 });
+  run = await startAsNewUser({ pace: 1, frameLog: FRAME_LOG });
   onTestFinished(() => run.close());
   // Software draws slowly: a model at rest is drawn once.
   await run.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
-  frames = await watchFrames(run);
-try {
+
   await goThroughFirstRun();
   await editAndPlaytest();
   await buildModelWithAnotherModel();
@@ -199,19 +228,19 @@ try {
   const chatId = asText(turnsOf(PROMPTS.counter)[0]?.session_id);
   await expectCommit(chatId, 'Sprinting is faster now');
 
-  await run.page.type('#input-message', DRAFT);
+  await run.page.type('#input-message', PROMPTS.draft);
   const [chat, game] = [await readChat(), await readGame()];
-  console.log({...chat,rows:chat.rows.length});await run.page.screenshot({path:'/tmp/road-1.png'});
+  expect(chat).toMatchObject({
+    titles: [PROMPTS.counter],
+    tabs: [PROMPTS.counter],
+    prompts: KEPT_PROMPTS,
+    rows: expect.arrayContaining([expect.stringContaining('Playtest complete')]),
+    models: ['Coin', 'Coin, hopping'],
+  });
   await closeAndSignInAgain();
   await expect.poll(readChat).toEqual(chat);
-  await run.page.screenshot({path:'/tmp/road-2.png'});
   expect(await readGame()).toEqual(game);
-  console.log(frames.map(f=>JSON.stringify(f).slice(0,300)));
-  await run.page.click('#input-message', { count: 3 });
-  console.log(JSON.stringify({...await takeTurn('How does it work?', 'This is how'), skills:0,messages:0}));
-  console.log(JSON.stringify(sentServers()));
-  await openMcp(run);await new Promise(r=>setTimeout(r,1500));await run.page.screenshot({path:'/tmp/road-3.png'});
-  console.log(run.application.log().match(/.*(error|warn|fail).*/gi));
+  await goOnWithDraft(chatId);
+  await expectCommit(chatId, 'This is how the game is put together');
   expect(run.uncaughtErrors()).toEqual([]);
-} catch (e) { await run.page.screenshot({path:'/tmp/road-fail.png'}); console.log(run.application.log().match(/.*COMMIT.*/g)); throw e }
 });

@@ -14,7 +14,12 @@ export async function openSkills(run: AppRun): Promise<void> {
 
 export const confirmCard = (run: AppRun) => run.click('.skill-card .btn.primary:enabled');
 
-export async function writeSkill(run: AppRun, name: string, description: string, body: string): Promise<void> {
+export async function writeSkill(
+  run: AppRun,
+  name: string,
+  description: string,
+  body: string,
+): Promise<void> {
   await run.click('[data-control="new"]');
   await run.page.keyboard.type(name);
   await run.page.type('#skill-description-input', description);

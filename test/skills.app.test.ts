@@ -4,7 +4,14 @@ import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { watchFrames } from './sent-frames.ts';
-import { chooseSkillFile, confirmCard, openSkills, previewLink, SAMPLE_REPO, writeSkill } from './skills-steps.ts';
+import {
+  chooseSkillFile,
+  confirmCard,
+  openSkills,
+  previewLink,
+  SAMPLE_REPO,
+  writeSkill,
+} from './skills-steps.ts';
 
 const OWN_SLUGS = ['naming', 'lantern-rules', 'doors', 'obby-pacing', 'tycoon-balance'];
 

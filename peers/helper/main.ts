@@ -1,4 +1,6 @@
 /** The helper as a process of its own, as the host starts it. What it prints goes to the host's log. */
+import { appendFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { readServiceSettings } from '../../app/src/js/core/service-settings.ts';
 import { errorMessage, parseJson } from '../shared/values.ts';
 import { startHelper } from './helper.ts';
@@ -31,6 +33,11 @@ async function main(): Promise<void> {
     allowedOrigins: [services.prod.app, services.test.app],
     executable: process.argv[1],
     switches,
+    onFrame(frame) {
+      const { frameLog } = switches();
+      if (frameLog)
+        appendFileSync(join(QUORVEX_USERDATA, frameLog), `${JSON.stringify(frame)}\n`, { mode: 0o600 });
+    },
     onProblem: (problem) => console.error(BREACH + problem),
   });
   console.log(`Listening on port ${helper.port}`);

@@ -37,6 +37,8 @@ export interface HelperSwitches {
   turns?: TurnScript[];
   /** Milliseconds between the agent's steps. */
   pace?: number;
+  /** A file in the user-data folder that gets every frame of the page as a line, from the first on and keys included. */
+  frameLog?: string;
 
   neverReady?: boolean;
   /** Exit code of a helper that ends before it is ready, or so many milliseconds after. */

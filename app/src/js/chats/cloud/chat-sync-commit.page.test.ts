@@ -137,17 +137,20 @@ test('changes during a commit bring one more, however long that goes on', async 
   expect(posts.map((post) => post.chat.title).slice(4)).toEqual(['Title 4', 'Title 5']);
 });
 
-test.each([1, 5])('a change during attempt %i gets a commit of its own when that attempt fails', async (attempt) => {
-  answerOfSite = () => {
-    if (posts.length === attempt) schedule('a');
-    return new Response(null, { status: posts.length <= attempt ? 500 : 200 });
-  };
-  schedule('a');
-  vi.clearAllTimers();
-  while (posts.length < attempt) await service.flushChatCommit('a');
-  await untilNonePending();
-  expect(posts).toHaveLength(attempt + 1);
-});
+test.each([1, 5])(
+  'a change during attempt %i gets a commit of its own when that attempt fails',
+  async (attempt) => {
+    answerOfSite = () => {
+      if (posts.length === attempt) schedule('a');
+      return new Response(null, { status: posts.length <= attempt ? 500 : 200 });
+    };
+    schedule('a');
+    vi.clearAllTimers();
+    while (posts.length < attempt) await service.flushChatCommit('a');
+    await untilNonePending();
+    expect(posts).toHaveLength(attempt + 1);
+  },
+);
 
 test('a commit goes to the account of its own project, and waits while that key is gone', async () => {
   hub.getEffectiveApiKey = () => 'team';
