@@ -78,7 +78,7 @@ async function goThroughFirstRun(): Promise<void> {
 
 async function editAndPlaytest(): Promise<void> {
   const before = await readGame();
-  await run.page.waitForSelector('#composer-auto-playtest-control[aria-pressed="true"]');
+  await run.click('#composer-auto-playtest-control[aria-pressed="false"]');
   expect(await takeTurn(PROMPTS.counter, 'I played it once')).toMatchObject({
     api_key: expect.stringMatching(/^qvx_/),
     provider: 'codex',
