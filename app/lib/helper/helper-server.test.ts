@@ -122,6 +122,14 @@ test('a helper without execute permission is started with its environment and re
   ]);
 });
 
+test('a helper that says that it listens is asked at once, however long the pause between two checks', async () => {
+  placeHelper();
+  setUp(['ready'], { timing: { quickHealthTimeoutMs: 60_000 } });
+  await startHelperServer();
+  const anHourMs = 3_600_000;
+  expect(await waitForServerReady({ baseDelayMs: anHourMs, maxDelayMs: anHourMs })).toBe(true);
+});
+
 test('without any executable nothing starts, and the wait ends by itself', async () => {
   setUp(['ready'], { isPackaged: true });
   expect(await startHelperServer()).toBeUndefined();

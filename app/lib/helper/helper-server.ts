@@ -43,7 +43,7 @@ interface HelperTiming {
   /** Pauses before the restarts of a series; the last one repeats. */
   restartDelaysMs: readonly number[];
   healthTimeoutMs: number;
-  /** For the watchdog's look at whether a helper already answers. */
+  /** For a look, out of turn, at whether a helper already answers. */
   quickHealthTimeoutMs: number;
   /** How long a helper may take to end when asked to, and when killed. */
   stopGraceMs: number;
@@ -180,6 +180,8 @@ async function spawnHelperServer(path: string, signal: AbortSignal): Promise<Chi
       : spawn(path, { env, stdio: ['ignore', 'pipe', 'pipe'] });
   helperServerReady = false;
   attachHelperServerLifecycle(child);
+  // A silent helper collects one listener for each check of its readiness.
+  child.stdout.setMaxListeners(0);
   child.stdout.setEncoding('utf8').on('data', (text: string) => console.log(`[Helper] ${text.trim()}`));
   child.stderr
     .setEncoding('utf8')
@@ -292,10 +294,15 @@ async function checkUntilReady(
 ): Promise<ReadinessFailure | undefined> {
   for (let attempt = 1; ; attempt++) {
     const helper = helperServer;
+    const printed = new Promise((resolve) => helper?.stdout?.once('data', resolve));
     const reason = await findHealthFlaw(timing.healthTimeoutMs);
     if (!reason) return undefined;
     if (!helperServer || attempt >= maxAttempts) return { attempt, reason, helper };
-    await pause(computeBackoffDelay(baseDelayMs, maxDelayMs, attempt), signal);
+    const paused = pause(computeBackoffDelay(baseDelayMs, maxDelayMs, attempt), signal);
+    // A helper says when it listens. Asking then, out of turn, spares the user the rest of the pause.
+    const hasPrinted = await Promise.race([printed.then(() => true), paused]);
+    if (hasPrinted && !(await findHealthFlaw(timing.quickHealthTimeoutMs))) return undefined;
+    await paused;
   }
 }
 

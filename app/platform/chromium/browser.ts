@@ -8,6 +8,22 @@ import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { DevTools, type Session } from './devtools.ts';
 
+const DISABLED_FEATURES = [
+  // The page talks to the helper on this machine, about which the browser would ask.
+  'LocalNetworkAccessChecks',
+  // The framework keeps no page alive for the way back.
+  'BackForwardCache',
+  'IntensiveWakeUpThrottling',
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  // Our windows have no address bar. Its parts are pages in a process of their own, which take longer to load than ours.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIReloadButton',
+  'PreloadTopChromeWebUI',
+];
+
 const SWITCHES = [
   '--remote-debugging-pipe',
   '--no-startup-window',
@@ -36,9 +52,7 @@ const SWITCHES = [
   '--disable-renderer-backgrounding',
   // As the framework starts: files share one origin, which the helper then sees.
   '--allow-file-access-from-files',
-  // The page talks to the helper on this machine, about which the browser would ask. The framework keeps no page alive
-  // for the way back.
-  '--disable-features=LocalNetworkAccessChecks,BackForwardCache,IntensiveWakeUpThrottling,Translate,MediaRouter,OptimizationHints',
+  `--disable-features=${DISABLED_FEATURES.join(',')}`,
 ];
 
 const IS_ROOT = process.getuid?.() === 0;

@@ -192,6 +192,9 @@ export class Contents extends EventEmitter implements HostWebContents {
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
+      // The log names only the innermost place. For each further one the engine would parse its function again, and
+      // for an error that a library makes while it loads, the whole bundle.
+      session.send('Runtime.setMaxCallStackSizeToCapture', { size: 1 }),
       session.send('Runtime.addBinding', { name: names.toHost }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: composePageScript(this.#surroundings.shimPath, names, this.#options.webPreferences?.preload),

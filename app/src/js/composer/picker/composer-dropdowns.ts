@@ -74,8 +74,8 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     if (isPicker(dropdown)) {
       this.openPicker(dropdown);
     } else {
-      this.sync(dropdown);
       setOpen(dropdown, true);
+      this.sync(dropdown);
     }
   }
 
@@ -176,8 +176,10 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     control.classList.toggle('is-disabled', select.disabled);
     trigger.disabled = select.disabled;
     trigger.ariaDisabled = String(select.disabled);
+    // Every change of the footer comes here, many times in a start. A closed menu is drawn when it opens.
+    if (!isOpen(dropdown)) return;
     if (isPicker(dropdown)) {
-      if (isOpen(dropdown)) this.picker.renderComposerModelPicker();
+      this.picker.renderComposerModelPicker();
       return;
     }
     const hadFocus = menu.contains(document.activeElement);
