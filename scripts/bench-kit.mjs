@@ -9,7 +9,15 @@ import { launch } from 'puppeteer-core';
 import { findBrowser } from './browser.mjs';
 import { loadModule } from './load-module.mjs';
 
-/** @typedef {{ name: string, ours: number, other: string, theirs: number, unit?: 'ms' | 'MB' | '' }} Row in milliseconds unless it says otherwise; a count has no unit */
+/**
+ * @typedef {object} Row
+ * @property {string} name
+ * @property {number} ours
+ * @property {string} [other] what it stands beside
+ * @property {number} [theirs]
+ * @property {number} [limit] the most that `ours` may be
+ * @property {'ms' | 'MB' | ''} [unit] milliseconds unless it says otherwise; a count has none
+ */
 
 const ROOT = resolve(import.meta.dirname, '..');
 const ROUNDS = 5;
@@ -24,23 +32,22 @@ export const { prepareRun, startRun } = await loadModule('test/app-kit.ts');
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
 /**
- * The medians of two measurements, taken in turns.
- * @param {() => Promise<number>} measureOurs
- * @param {() => Promise<number>} measureTheirs
+ * The medians of several measurements, taken in turns.
+ * @template {string} Name
+ * @param {Record<Name, () => Promise<number>>} measurements
  */
-export async function compare(measureOurs, measureTheirs) {
-  /** @type {number[]} */
-  const ours = [];
-  /** @type {number[]} */
-  const theirs = [];
+export async function compare(measurements) {
+  const series = Object.entries(measurements).map(([name, measure]) => ({
+    name,
+    measure,
+    values: /** @type {number[]} */ ([]),
+  }));
   for (let round = 0; round <= ROUNDS; round++) {
-    const [our, their] = [await measureOurs(), await measureTheirs()];
-    // The first round creates both profiles.
-    if (round === 0) continue;
-    ours.push(our);
-    theirs.push(their);
+    for (const { measure, values } of series) values.push(await measure());
   }
-  return /** @type {const} */ ([median(ours), median(theirs)]);
+  // The first round creates the profiles.
+  const medians = series.map(({ name, values }) => [name, median(values.slice(1))]);
+  return /** @type {Record<Name, number>} */ (Object.fromEntries(medians));
 }
 
 /** @param {import('puppeteer-core').Page | undefined} page @param {string} time none yet while it isn't a number */

@@ -102,6 +102,7 @@ export async function bench() {
         ours: bundlesAtStart,
         other: 'in use',
         theirs: bundlesInUse,
+        limit: 0,
         unit: '',
       },
       {
@@ -109,10 +110,25 @@ export async function bench() {
         ours: contexts,
         other: 'previews',
         theirs: 2 * PREVIEWS,
+        limit: 4,
         unit: '',
       },
-      { name: 'heap after 50 switches with 3D', ours: heap, other: 'after 5', theirs: earlyHeap, unit: 'MB' },
-      { name: 'frames of a 3D viewer off screen', ours: unseen, other: 'on screen', theirs: seen, unit: '' },
+      {
+        name: 'heap after 50 switches with 3D',
+        ours: heap,
+        other: 'after 5',
+        theirs: earlyHeap,
+        limit: 1.1 * earlyHeap,
+        unit: 'MB',
+      },
+      {
+        name: 'frames of a 3D viewer off screen',
+        ours: unseen,
+        other: 'on screen',
+        theirs: seen,
+        limit: 0,
+        unit: '',
+      },
     ];
   } finally {
     await run.close();

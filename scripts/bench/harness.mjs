@@ -45,14 +45,11 @@ async function benchThroughSocket() {
       return own.map(([ms]) => ms).sort((a, b) => a - b)[own.length >> 1] ?? Number.NaN;
     };
     const search = { name: 'rg, 2,000 files, through the socket', ours: medianOf(SEARCH) };
+    const oneByOne = ONE_AT_A_TIME.reduce((sum, part) => sum + medianOf(part), 0);
     return [
-      {
-        ...search,
-        other: 'one by one',
-        theirs: ONE_AT_A_TIME.reduce((sum, part) => sum + medianOf(part), 0),
-      },
+      { ...search, other: 'one by one', theirs: oneByOne, limit: oneByOne / 4 },
       { ...search, other: 'GNU grep', theirs: grepMs },
-      { name: 'a runaway pattern is stopped', ours: medianOf(RUNAWAY, 2), other: 'at most', theirs: 100 },
+      { name: 'a runaway pattern is stopped', ours: medianOf(RUNAWAY, 2), limit: 100 },
     ];
   } finally {
     await run.close();

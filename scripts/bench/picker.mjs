@@ -1,5 +1,7 @@
 import { startRun } from '../bench-kit.mjs';
 
+const FRAME_MS = 16;
+
 /** Runs in the page: the medians of opening the picker and of picking another model, forced layout included. */
 const MEASURE = `(async () => {
   const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
@@ -47,9 +49,11 @@ export async function bench() {
     await run.waitForText('spawn 9999');
     const long = await measure();
     return [
-      { name: 'open the picker over 10,000 items', ours: long[0], other: 'empty chat', theirs: empty[0] },
-      { name: 'pick a model over 10,000 items', ours: long[1], other: 'empty chat', theirs: empty[1] },
-    ];
+      { name: 'open the picker', ours: empty[0] },
+      { name: 'open the picker over 10,000 items', ours: long[0] },
+      { name: 'pick a model', ours: empty[1] },
+      { name: 'pick a model over 10,000 items', ours: long[1] },
+    ].map((row) => ({ ...row, limit: FRAME_MS }));
   } finally {
     await run.close();
   }

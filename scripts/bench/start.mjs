@@ -3,20 +3,37 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { launch } from 'puppeteer-core';
-import { compare, OFF_SCREEN, prepareRun, readTime, SETTLE_MS, timeStart } from '../bench-kit.mjs';
+import { compare, OFF_SCREEN, prepareRun, readTime, SETTLE_MS, startRun, timeStart } from '../bench-kit.mjs';
 import { findBrowser } from '../browser.mjs';
 
 /** When the page first showed something, in epoch milliseconds. */
 const FIRST_PAINT = 'performance.timeOrigin + performance.getEntriesByName("first-paint")[0]?.startTime';
 
+/** When the chat of last time had been painted and the composer could send to the helper. */
+const READY = `performance.timeOrigin + Math.max(
+  ...['chat-restored', 'helper-connected'].map((name) => performance.getEntriesByName(name)[0]?.startTime),
+) * (document.querySelector('#messages .user') ? 1 : NaN)`;
+
+/** @param {import('../../test/app-kit.ts').AppRun} run @param {string} moment */
+async function timeApplication(run, moment) {
+  const started = Date.now();
+  return (await timeStart(run, moment)) - started;
+}
+
+/** Signed in, with a finished turn in the open chat. */
+async function prepareReturningUser() {
+  const run = await startRun();
+  await run.ask('Add a coin');
+  await run.waitForTurn('running');
+  await run.waitForTurn('over');
+  await run.quit();
+  return run;
+}
+
 /** @returns {Promise<import('../bench-kit.mjs').Row[]>} */
 export async function bench() {
   const run = await prepareRun({ signedIn: false });
-
-  async function timeApplication() {
-    const started = Date.now();
-    return (await timeStart(run, FIRST_PAINT)) - started;
-  }
+  const returning = await prepareReturningUser();
 
   async function timeEmptyWindow() {
     const page = join(run.userData, 'empty.html');
@@ -37,7 +54,18 @@ export async function bench() {
     return painted - started;
   }
 
-  const [ours, theirs] = await compare(timeApplication, timeEmptyWindow);
-  await run.close();
-  return [{ name: 'start to first paint', ours, other: 'empty window', theirs }];
+  try {
+    const { paint, empty, ready } = await compare({
+      paint: () => timeApplication(run, FIRST_PAINT),
+      empty: timeEmptyWindow,
+      ready: () => timeApplication(returning, READY),
+    });
+    const beside = { other: 'empty window', theirs: empty };
+    return [
+      { name: 'start to first paint', ours: paint, ...beside, limit: 1.5 * empty },
+      { name: 'start to chat and composer ready', ours: ready, ...beside, limit: 2 * empty },
+    ];
+  } finally {
+    await Promise.all([run.close(), returning.close()]);
+  }
 }

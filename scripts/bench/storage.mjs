@@ -19,12 +19,12 @@ async function benchStoredChats() {
   const without = await prepareRun({ signedIn: false });
   await mkdir(join(withChats.userData, 'projects'), { recursive: true });
   await writeFile(join(withChats.userData, 'projects', 'manifest.json'), manifestWithChats(2000));
-  const [ours, theirs] = await compare(
-    () => timeStart(withChats, TREE_TO_SOCKET),
-    () => timeStart(without, TREE_TO_SOCKET),
-  );
+  const { ours, theirs } = await compare({
+    ours: () => timeStart(withChats, TREE_TO_SOCKET),
+    theirs: () => timeStart(without, TREE_TO_SOCKET),
+  });
   await Promise.all([withChats.close(), without.close()]);
-  return { name: 'start-up with 2,000 stored chats', ours, other: 'with none', theirs };
+  return { name: 'start-up with 2,000 stored chats', ours, other: 'with none', theirs, limit: theirs + 100 };
 }
 
 /** @returns {Promise<import('../bench-kit.mjs').Row[]>} */

@@ -7,18 +7,23 @@ import { el, findById } from '../ui/dom.ts';
 
 const SYNC_REPLAY_LATEST_MS = 2000;
 
+/** A frame's callback runs before its paint, the timer after it. A hidden page has no frames. */
+function afterPaint(run: () => void): void {
+  if (document.hidden) setTimeout(run);
+  else requestAnimationFrame(() => setTimeout(run));
+}
+
 export const chatOperations: ChatOperations & ThisType<Hub> = {
   scheduleActiveChatRestore() {
-    const restore = () => {
+    // The window shows before a large chat is read.
+    afterPaint(() => {
       // The user may have opened a chat meanwhile.
       if (this.store.getActiveChat()) return;
-      this.restoreActiveChat().catch((error: unknown) => {
-        console.error('[INIT] Deferred active-chat restore failed:', error);
-      });
-    };
-    // A frame's callback runs before its paint, the timer after it: the window shows before a large chat is read.
-    if (document.hidden) setTimeout(restore);
-    else requestAnimationFrame(() => setTimeout(restore));
+      this.restoreActiveChat().then(
+        () => afterPaint(() => performance.mark('chat-restored')),
+        (error: unknown) => console.error('[INIT] Deferred active-chat restore failed:', error),
+      );
+    });
   },
   async restoreActiveChat() {
     const chatId = getRaw(KEYS.activeChat);

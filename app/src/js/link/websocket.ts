@@ -164,6 +164,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   private onOpen(): void {
     const { hub } = this;
     this.state = 'open';
+    performance.mark('helper-connected');
     this.log('ws_open', { attempt: this.connectAttempts });
     this.connectAttempts = 0;
     this.userRetryPending = false;

@@ -8,9 +8,9 @@ import { createDefaultProject, serializeManifest } from '../chats/storage/projec
 import { StorageClient } from '../chats/storage/storage-client.ts';
 import { StorePaths } from '../chats/storage/store-paths.ts';
 import type { Chat } from '../core/records.ts';
+import { MAX_HOLD_MS, type PageBenchRow } from './page-bench.ts';
 import { testChat } from './storage-kit.ts';
 import { createTestHub } from './test-hub.ts';
-import type { PageBenchRow } from './timeline-bench.ts';
 
 const ROUNDS = 5;
 const PATHS = new StorePaths('/data');
@@ -79,7 +79,7 @@ async function benchLargeChat(): Promise<PageBenchRow> {
   });
   const inOnePiece = async () => new Blob([JSON.stringify(chat)]);
   const theirs = await median(() => longestHold(inOnePiece));
-  return { name: 'longest hold of saving 20 MB', ours, other: 'in one piece', theirs };
+  return { name: 'longest hold of saving 20 MB', ours, other: 'in one piece', theirs, limit: MAX_HOLD_MS };
 }
 
 /** From the event to the site's answer, for a chat that is deleted and has a transcript as long as itself. */
@@ -108,7 +108,13 @@ async function benchLargeCommit(): Promise<PageBenchRow> {
   };
   const ours = await median(() => longestHold(commit));
   const theirs = await median(() => longestHold(inOnePiece));
-  return { name: 'longest hold of committing 20 MB', ours, other: 'in one piece', theirs };
+  return {
+    name: 'longest hold of committing 20 MB',
+    ours,
+    other: 'in one piece',
+    theirs,
+    limit: MAX_HOLD_MS,
+  };
 }
 
 export async function benchStorage(): Promise<PageBenchRow[]> {

@@ -5,16 +5,8 @@ import { StatusManager } from '../timeline/activity/status-manager.ts';
 import { DiffPreview } from '../timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from '../timeline/list/message-renderer.ts';
 import { byId, el } from '../ui/dom.ts';
+import { MAX_HOLD_MS, type PageBenchRow } from './page-bench.ts';
 import { createTestChat, createTestHub, type TestHub } from './test-hub.ts';
-
-export interface PageBenchRow {
-  name: string;
-  ours: number;
-  /** What the value stands beside. */
-  other: string;
-  theirs: number;
-  unit?: 'ms' | 'MB';
-}
 
 const REPLY =
   'The stage is **saved**, but every join resets the spawn.\n\n- `Progress.get` is read too early\n- so the first pad wins\n\n```lua\nlocal best = math.max(stage, Progress.get(player))\nProgress.set(player, best)\n```';
@@ -80,6 +72,7 @@ async function benchOpening(): Promise<PageBenchRow> {
     ours: median(ours),
     other: 'of 20 items',
     theirs: median(theirs),
+    limit: 100,
   };
 }
 
@@ -113,7 +106,7 @@ async function benchAppending(): Promise<PageBenchRow> {
     if (list.childElementCount > 200) list.firstElementChild?.remove();
     list.scrollIntoView({ block: 'end' });
   });
-  return { name: 'longest hold of 1,000 new items', ours, other: 'plain text', theirs };
+  return { name: 'longest hold of 1,000 new items', ours, other: 'plain text', theirs, limit: MAX_HOLD_MS };
 }
 
 /** In megabytes. The browser has to offer its collector and exact sizes. */
@@ -136,7 +129,14 @@ async function benchSwitching(): Promise<PageBenchRow> {
     if (round === 9) afterTen = await measureHeap();
   }
   const ours = await measureHeap();
-  return { name: 'heap after 100 switches of chats', ours, other: 'after ten', theirs: afterTen, unit: 'MB' };
+  return {
+    name: 'heap after 100 switches of chats',
+    ours,
+    other: 'after ten',
+    theirs: afterTen,
+    limit: 1.05 * afterTen,
+    unit: 'MB',
+  };
 }
 
 export async function benchTimeline(): Promise<PageBenchRow[]> {

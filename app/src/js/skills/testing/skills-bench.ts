@@ -1,9 +1,8 @@
 /** How long the worst archives hold the page at a stretch. */
 
+import { MAX_HOLD_MS } from '../../testing/page-bench.ts';
 import { importZip } from '../import/skill-import.ts';
 import { deflated, madeUpArchive } from './made-up-archives.ts';
-
-const BUDGET_MS = 50;
 
 async function longestHoldMs(work: () => Promise<unknown>): Promise<number> {
   const { port1, port2 } = new MessageChannel();
@@ -40,7 +39,7 @@ export async function benchSkills() {
   for (const [name, entries] of Object.entries(archives)) {
     const archive = await madeUpArchive(entries);
     const ours = await longestHoldMs(() => importZip(archive));
-    rows.push({ name: `skill archive with ${name}: longest hold`, ours, other: 'budget', theirs: BUDGET_MS });
+    rows.push({ name: `longest hold of ${name}`, ours, limit: MAX_HOLD_MS });
   }
   return rows;
 }
