@@ -32,7 +32,7 @@ import { createCompactionElement } from '../reasoning/compaction.ts';
 import { isStreaming } from '../reasoning/reasoning.ts';
 import { createThinkingElement, isHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 import { findTurnCostItem } from '../turns/costs.ts';
-import { getTurnFooterItems } from '../turns/turns.ts';
+import { findTimelineIndexById, getTurnFooterItems } from '../turns/turns.ts';
 import { createReplyBubble, createTurnSeparatorElement, createUserBubble } from './bubbles.ts';
 import { EXPANDED_RECENT_DIFF_CARDS } from './constants.ts';
 import {
@@ -82,16 +82,31 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
   const drawing = new Drawing(hub, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createChunkLoaderElement());
-  drawing.drawItems();
+  // Older items change nothing of the whole turns below them, however many of those have been loaded.
+  const kept = options.preserveScrollOffset && findFirstDrawnPrompt(list, timeline, start);
+  drawing.drawItems(kept?.index ?? timeline.length);
   const focused = document.activeElement;
   // In one step: an empty list in between would lose the scroll position.
-  list.replaceChildren(...drawing.list.childNodes);
+  if (kept) replaceAllBefore(kept.element, drawing.list);
+  else list.replaceChildren(...drawing.list.childNodes);
   hub.messageEditor.showOpenEdit(chat, focused);
   syncPreviews(chat.id);
   if (options.animateFoldClosing) closeLastFold(list);
   applyScrollBehavior(options);
   window.scheduleFillViewport();
   hub.planModeManager.syncComposerDock();
+}
+
+/** The first bubble of the list that opens a turn, with the index of its item. */
+function findFirstDrawnPrompt(list: HTMLElement, timeline: readonly TimelineItem[], start: number) {
+  const element = list.querySelector<HTMLElement>(':scope > .user:not(.user-bubble-steer)');
+  const index = findTimelineIndexById(timeline, element?.dataset.timelineItemId ?? '');
+  return element && index >= start ? { element, index } : undefined;
+}
+
+function replaceAllBefore(element: HTMLElement, drawn: HTMLElement): void {
+  while (element.previousSibling) element.previousSibling.remove();
+  element.before(...drawn.childNodes);
 }
 
 /** Once the new list is in the page, and before it is scrolled: the dock adds to its height. */
@@ -172,9 +187,10 @@ class Drawing {
     });
   }
 
-  drawItems(): void {
+  /** Up to the item at `end`, without it. */
+  drawItems(end: number): void {
     const legacyPreviews = planLegacyPreviews(this.timeline, this.start, this.isProcessing);
-    for (let index = this.start; index < this.timeline.length; index += 1) {
+    for (let index = this.start; index < end; index += 1) {
       const item = this.timeline[index];
       if (!item) continue;
       const fold = this.folds.get(item);
@@ -183,6 +199,7 @@ class Drawing {
       const legacyPreview = legacyPreviews.get(index);
       if (legacyPreview) this.list.append(createBlenderPreviewElement(legacyPreview));
     }
+    if (end < this.timeline.length) return;
     const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
     const isPlaytesting = this.list.querySelector('.playtest-panel:not(.stopped)') !== null;
     if (this.isProcessing && !this.liveRowId && !isCompacting && !isPlaytesting) {

@@ -459,6 +459,29 @@ test('a long chat opens at its end and brings in older messages without moving w
   expect(same?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, 0);
 });
 
+test('older items are put above the turns that are drawn, and the list then reads as if drawn anew', async () => {
+  for (let turn = 0; turn < 40; turn += 1) {
+    hub.addToTimeline({ type: 'user', content: `Prompt ${turn}` }, chat);
+    for (let step = 0; step < 5; step += 1) {
+      hub.addToTimeline({ type: 'status', text: `Read game.Script${step}`, finalized: true }, chat);
+    }
+    hub.addToTimeline({ type: 'assistant', content: `Reply ${turn}` }, chat);
+  }
+  startTurn('Once more');
+  const newest = [...list.children].slice(-4);
+  for (let chunk = 0; chunk < 2; chunk += 1)
+    list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+  expect(newest.every((element) => element.isConnected)).toBe(true);
+  expect(list.querySelectorAll('.user')).toHaveLength(26);
+
+  const aboveLiveRow = () => [...list.children].slice(0, -1).map((element) => element.textContent);
+  const loaded = aboveLiveRow();
+  hub.messageRenderer.render({ scrollToBottom: false });
+  expect(aboveLiveRow()).toEqual(loaded);
+  // Its scroll events must not reach the next test.
+  await frames();
+});
+
 test('a chat that has grown unseen is drawn from its newest items, and a return to its end leaves the oldest behind', async () => {
   hub.renderMessages();
   for (let index = 0; index < 500; index += 1) hub.addToTimeline({ type: 'user', content: `${index}` }, chat);
