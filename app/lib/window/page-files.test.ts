@@ -41,15 +41,20 @@ test('the file that carries the account key to the Studio plugin is for its owne
 
 test('what is no file fails without harm', async () => {
   const folder = newFolder();
+  const unprintable = { toString: 1 };
   for (const result of [
     await writeFile(folder, 'x'),
     await readFile(folder),
     await deleteFile(folder),
     await writeFile(join(folder, 'x'), undefined),
     await writeFile(null, 'x'),
+    await writeFile(unprintable, 'x'),
+    await readFile(unprintable),
+    await deleteFile(unprintable),
   ]) {
     expect(result).toEqual({ success: false, error: expect.any(String) });
   }
+  expect(await isDirectory(unprintable)).toBe(false);
   expect(await isDirectory(folder)).toBe(true);
   expect(await isDirectory(join(folder, 'missing'))).toBe(false);
   expect(readdirSync(folder)).toEqual([]);

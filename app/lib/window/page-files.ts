@@ -11,6 +11,9 @@ const OWNER_ONLY = 0o600;
 
 const running = new Set<Promise<unknown>>();
 
+/** For the log. Not every value that a page can send turns into a text. */
+const nameOf = (path: unknown): string => (typeof path === 'string' ? path : `(${typeof path})`);
+
 /** What the page asks of one file happens in the order of its requests, awaited or not. */
 async function onFile<T>(path: unknown, job: (path: string) => Promise<T>): Promise<T> {
   if (typeof path !== 'string' || path === '') throw new TypeError('The path must be a text');
@@ -31,10 +34,10 @@ export async function writeFile(path: unknown, text: unknown): Promise<Result> {
       const holdsAccountKey = basename(file) === PLUGIN_BOOTSTRAP_STATE_FILE;
       return replaceFile(file, text, holdsAccountKey ? OWNER_ONLY : undefined);
     });
-    console.log(`[WRITE-FILE] Successfully wrote: ${path}`);
+    console.log(`[WRITE-FILE] Successfully wrote: ${nameOf(path)}`);
     return { success: true };
   } catch (error) {
-    console.error(`[WRITE-FILE] Failed to write ${path}:`, error);
+    console.error(`[WRITE-FILE] Failed to write ${nameOf(path)}:`, error);
     return { success: false, error: errorMessage(error) };
   }
 }
@@ -42,14 +45,14 @@ export async function writeFile(path: unknown, text: unknown): Promise<Result> {
 export async function deleteFile(path: unknown): Promise<Result> {
   try {
     await onFile(path, unlink);
-    console.log(`[DELETE-FILE] Successfully deleted: ${path}`);
+    console.log(`[DELETE-FILE] Successfully deleted: ${nameOf(path)}`);
     return { success: true };
   } catch (error) {
     if (isMissingPath(error)) {
-      console.log(`[DELETE-FILE] File already doesn't exist: ${path}`);
+      console.log(`[DELETE-FILE] File already doesn't exist: ${nameOf(path)}`);
       return { success: true };
     }
-    console.error(`[DELETE-FILE] Failed to delete ${path}:`, error);
+    console.error(`[DELETE-FILE] Failed to delete ${nameOf(path)}:`, error);
     return { success: false, error: errorMessage(error) };
   }
 }
@@ -59,7 +62,7 @@ export async function readFile(path: unknown): Promise<FileReadResult> {
     return { success: true, content: await onFile(path, (file) => read(file, 'utf8')) };
   } catch (error) {
     if (isMissingPath(error)) return { success: false, error: 'File not found', notFound: true };
-    console.error(`[READ-FILE] Failed to read ${path}:`, error);
+    console.error(`[READ-FILE] Failed to read ${nameOf(path)}:`, error);
     return { success: false, error: errorMessage(error) };
   }
 }
@@ -68,7 +71,7 @@ export async function isDirectory(path: unknown): Promise<boolean> {
   try {
     return (await onFile(path, (file) => stat(file))).isDirectory();
   } catch (error) {
-    console.error(`[IS-DIRECTORY] Error checking ${path}:`, errorMessage(error));
+    console.error(`[IS-DIRECTORY] Error checking ${nameOf(path)}:`, errorMessage(error));
     return false;
   }
 }

@@ -132,6 +132,13 @@ export class Contents extends EventEmitter implements HostWebContents {
     return ended;
   }
 
+  async closeUnasked(): Promise<void> {
+    const [browser, opened] = await Promise.all([this.#surroundings.browser, this.opened]);
+    // It may have closed meanwhile.
+    if (opened)
+      await browser.session.send('Target.closeTarget', { targetId: opened.targetId }).catch(() => {});
+  }
+
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;

@@ -9,6 +9,7 @@ import { mayEnd } from './end-event.ts';
 type WindowState = Protocol.Browser.WindowState;
 
 const STATE_SETTLE_MS = 250;
+const UNLOAD_LIMIT_MS = 5000;
 
 /** A browser window without tabs and address bar. It opens with its first page and is visible from then on. */
 export class ChromiumWindow extends EventEmitter implements HostWindow {
@@ -41,8 +42,15 @@ export class ChromiumWindow extends EventEmitter implements HostWindow {
   }
   close(): void {
     if (!mayEnd(this, 'close')) return;
-    if (this.webContents.opened) void this.#inPage((session) => session.send('Page.close'));
+    if (this.webContents.opened) void this.#closePage();
     else this.webContents.destroy();
+  }
+
+  /** The page gets its unload events, but one that hangs would never be through with them. */
+  async #closePage(): Promise<void> {
+    const giveUp = setTimeout(() => void this.webContents.closeUnasked(), UNLOAD_LIMIT_MS);
+    this.once('closed', () => clearTimeout(giveUp));
+    await this.#inPage((session) => session.send('Page.close'));
   }
 
   minimize(): void {
