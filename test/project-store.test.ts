@@ -422,6 +422,76 @@ test('what a page hands over as it goes is in the store, and no older save repla
   await expect(read(chatFile('chat-2'))).rejects.toThrow('ENOENT');
 });
 
+/** Starts a save and holds its first request, to which `answer` then replies. */
+async function holdSave(page: StorePage, answer = fetch): Promise<() => Promise<void>> {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const holding = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    await held;
+    return answer(...request);
+  });
+  const saved = page.save();
+  await vi.waitFor(() => expect(holding).toHaveBeenCalled());
+  return async () => {
+    await pendingFileWork();
+    release();
+    await saved;
+    holding.mockRestore();
+  };
+}
+
+test.each([
+  ['falls back on the host', 'chat-1', async () => new Response('', { status: 502 })],
+  ['has yet to ask for its revision', 'chat-2', undefined],
+])('a save that %s doesn’t replace what was handed over meanwhile', async (_, id, answer) => {
+  const page = await store('chat-1');
+  page.store.addChat('default', testChat('chat-2'));
+  const chat = await page.chat(id);
+  chat.title = 'Older';
+  const finish = await holdSave(page, answer);
+  chat.title = 'Newer';
+  page.manager.handOverUnsaved();
+  await finish();
+  for (const file of [chatFile(id), MANIFEST]) expect(await read(file)).toContain('Newer');
+
+  // The page may stay after all.
+  chat.title = 'Newest';
+  await vi.waitFor(async () => expect(await page.save()).toBe(true));
+  for (const file of [chatFile(id), MANIFEST]) expect(await read(file)).toContain('Newest');
+});
+
+test.each([
+  [2, 'Newer'],
+  [3, 'Other'],
+])(
+  'after a hand-over, a version of revision %i lands last: the next page finds %s',
+  async (storageRevision, title) => {
+    const page = await store('chat-1');
+    const chat = await page.chat('chat-1');
+    chat.title = 'Other';
+    const landed = JSON.stringify({ ...chat, storageRevision });
+    const finish = await holdSave(page);
+    chat.title = 'Newer';
+    page.manager.handOverUnsaved();
+    await finish();
+    await writeFile(inData(chatFile('chat-1')), landed);
+    expect(await (await openPage()).chat('chat-1')).toMatchObject({ title });
+    await expect(read('projects/handed-over.json')).rejects.toThrow('ENOENT');
+  },
+);
+
+test('a chat that is deleted during its first save stays deleted after a hand-over', async () => {
+  const page = await store('chat-1');
+  page.store.addChat('default', testChat('chat-2'));
+  const finish = await holdSave(page);
+  page.store.removeChat('chat-2');
+  page.manager.handOverUnsaved();
+  await finish();
+  expect(chatIds(await openPage())).toEqual(['chat-1']);
+});
+
 test('a page that doesn’t know the stored list hands over its chats, but no list', async () => {
   await store('chat-1');
   const before = await read(MANIFEST);

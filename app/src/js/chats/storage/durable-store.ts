@@ -31,6 +31,7 @@ export class DurableStore {
   private damagedManifest: string | undefined;
   private localStorageIsSource = false;
   private legacyFileIsGone = false;
+  private handOverIsSettled: Promise<void> | undefined;
   private readonly hydratingChats = new Map<string, Promise<LoadedChat>>();
 
   constructor(
@@ -44,6 +45,10 @@ export class DurableStore {
   /** Reads the stored tree, however long the helper keeps the page waiting. */
   async readTree(onUnreadable: () => void): Promise<LoadedTree> {
     const { client, files, paths, context } = this;
+    this.handOverIsSettled ??= client
+      .settleContestedHandOver()
+      .catch((error: unknown) => console.error('[STORAGE] Failed to settle the last hand-over:', error));
+    await this.handOverIsSettled;
     for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
       const tree = await loadFromStorage({ client, files, paths, context });
       if (tree) return tree;
@@ -113,6 +118,10 @@ export class DurableStore {
       request,
       this.treeIsKnown && this.damagedManifest === undefined,
     );
+  }
+
+  resumeAfterHandOver(): Promise<void> {
+    return this.client.resumeAfterHandOver();
   }
 
   /** One read for each file, however many ask for the chat. */

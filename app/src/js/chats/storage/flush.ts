@@ -159,7 +159,7 @@ export function handOverSnapshot(
     }
   }
   if (!mayReplaceManifest || hasLostChats) return;
-  const manifest = serializeManifest(request.projects, paths);
-  if (manifest !== known.manifest) client.handOver({ kind: 'manifest' }, JSON.parse(manifest));
+  // Also one that seems unchanged: a running save may be about to write a list that has been taken back since.
+  client.handOver({ kind: 'manifest' }, JSON.parse(serializeManifest(request.projects, paths)));
   if (request.mayDelete) for (const [, { target }] of stale) client.handOver(target, null);
 }

@@ -12,10 +12,13 @@ export class StorePaths {
   readonly manifest: string;
   /** The single file in which early versions kept everything. */
   readonly legacy: string;
+  /** A second copy of the document that was handed over while the helper was committing it. */
+  readonly contested: string;
 
   constructor(private readonly userData: string) {
     this.manifest = `${userData}/projects/manifest.json`;
     this.legacy = `${userData}/projects.json`;
+    this.contested = `${userData}/projects/handed-over.json`;
   }
 
   chat(projectId: string, chatId: string): string {
