@@ -21,12 +21,18 @@ export function addError(hub: Hub, chat: Chat, text: string): void {
   hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id));
 }
 
-/** False, with the reason in the chat, when the frame didn't leave. */
+/** False when the frame didn't leave; the user has been told why. */
 export function sendToServer(
   hub: Hub,
   payload: AskUserAnswerFrame | PlanModeResponseFrame,
   chat: Chat,
 ): boolean {
+  // The agent would go on beside a cut that can still be taken back. To make it final for a decision that the helper may
+  // well refuse would cost the user what was cut.
+  if (chat.editBackup) {
+    hub.modals.showAppAlertModal('Notice', 'Save or cancel the message that you are editing first.');
+    return false;
+  }
   if (!hub.wsManager.send(payload)) {
     addError(hub, chat, NOT_CONNECTED);
     return false;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cutAfter, findMessage } from '../../conversation/rewind/edit-backup.ts';
 import type { NewTimelineItem } from '../../core/records.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
 import { mountComposer } from '../../testing/composer-kit.ts';
@@ -237,4 +238,21 @@ test('a decided plan opens on request, without its scripts, and the keyboard sta
   expect(page.texts('.plan-text strong, .plan-feedback')).toEqual(['Go', 'Feedback: <b>No</b>']);
   expect(page.all('script')).toEqual([]);
   expect(document.activeElement).toBe(button('Hide Plan'));
+});
+
+test.each([
+  [QUESTIONS, 'Cancel'],
+  [REVIEW, '1. Implement'],
+  [REVIEW, '2. Implement'],
+])('nothing is decided while a later message is rewound: %#', (fields, choice) => {
+  selectCodex();
+  const item = store(fields);
+  page.hub.addToTimeline({ type: 'user', content: 'later' }, page.a);
+  const message = findMessage(page.a, 0);
+  const backup = message && cutAfter(page.a, message, true);
+  const alert = vi.fn();
+  page.hub.modals.showAppAlertModal = alert;
+  press(choice);
+  expect([page.hub.frames, item.status, page.a.editBackup]).toEqual([[], 'pending', backup]);
+  expect(alert).toHaveBeenCalledOnce();
 });

@@ -1,3 +1,4 @@
+import { accountKeyOfChat } from '../../core/account-key.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 
@@ -12,6 +13,7 @@ export function mayResendUnasked(hub: Hub, chatId: string): boolean {
  */
 export class OwedResend {
   private readonly failed: string;
+  private readonly payer: string;
   private readonly releaseQueue: () => void;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -20,12 +22,17 @@ export class OwedResend {
     private readonly chatId: string,
   ) {
     this.failed = this.describeLatest();
+    this.payer = this.describePayer();
     this.releaseQueue = hub.messageSender.holdQueue(chatId);
   }
 
-  /** Nothing has been sent to its chat since. */
+  /** Nothing has been sent to its chat since, and nobody else would pay for it. */
   get isStillWanted(): boolean {
-    return mayResendUnasked(this.hub, this.chatId) && this.describeLatest() === this.failed;
+    return (
+      mayResendUnasked(this.hub, this.chatId) &&
+      this.describeLatest() === this.failed &&
+      this.describePayer() === this.payer
+    );
   }
 
   after(delayMs: number, step: () => void): void {
@@ -36,6 +43,10 @@ export class OwedResend {
   settle(): void {
     clearTimeout(this.timer);
     this.releaseQueue();
+  }
+
+  private describePayer(): string {
+    return `${accountKeyOfChat(this.hub, this.chatId)} ${this.hub.isUseQuorvexCreditsEnabled()}`;
   }
 
   /** A steer, and a prompt that waits for its runtime, are no request yet. */

@@ -36,6 +36,7 @@ beforeEach(() => {
 afterEach(() => {
   document.body.replaceChildren();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
@@ -109,6 +110,19 @@ describe.each([
     hub.stopInference();
     failTurn();
     expect(list.textContent).not.toMatch(/retrying in|is continuing/);
+    await pass(20_000);
+    expect(sent()).toEqual(['one']);
+  });
+
+  test.each([
+    ['account', () => (hub.apiKey = 'another-key')],
+    ['project key', () => Object.assign(hub.projects[0] ?? {}, { apiKey: 'another-key' })],
+    ['route', () => (hub.useQuorvexCredits = !hub.isUseQuorvexCreditsEnabled())],
+  ])('is not retried at the cost of another %s', async (_, change) => {
+    vi.stubGlobal('shellBridge', { getCodexCliStatus: () => ({ installed: true }), installCodexCli() {} });
+    type('one');
+    failTurn();
+    change();
     await pass(20_000);
     expect(sent()).toEqual(['one']);
   });

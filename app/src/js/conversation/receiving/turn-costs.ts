@@ -3,6 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import { readNumber } from '../../core/outside-values.ts';
 import { MANAGED_TURN_COST } from '../../models/turn-cost-meta.ts';
 import { getLatestTurnMessageIndex } from '../../timeline/turns/message-meta.ts';
+import { wholeTimeline } from '../../timeline/turns/turns.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readFields } from './payload.ts';
 
@@ -36,9 +37,12 @@ export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
   );
   if (!chatId || charge === null || charge <= 0) return;
 
-  const chargedIndex = readNumber(msg.message_index ?? content.message_index) ?? 0;
-  const runningIndex = getLatestTurnMessageIndex(ctx.getTargetChat()?.timeline ?? []);
-  if (Number.isInteger(chargedIndex) && chargedIndex > 0 && chargedIndex < runningIndex) {
+  const chat = ctx.getTargetChat();
+  const latestIndex = getLatestTurnMessageIndex(chat ? wholeTimeline(chat) : []);
+  const chargedIndex = readNumber(msg.message_index ?? content.message_index) || latestIndex;
+  // While a rewind is open, the latest turn is over too, and its reply lies in the backup.
+  const isOver = chargedIndex < latestIndex || Boolean(chat?.editBackup);
+  if (Number.isInteger(chargedIndex) && chargedIndex > 0 && isOver) {
     const settled = hub.messageRenderer.addCompletedTurnActionCost(
       chatId,
       chargedIndex,

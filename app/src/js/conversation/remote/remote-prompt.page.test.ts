@@ -155,3 +155,15 @@ test.each([
   await heardAfter(20_000);
   expect(batches).toEqual([...Array(attempts).fill(['running']), ['built', 'done']]);
 });
+
+test('an untouched chat that works under another key doesn’t get the prompt', () => {
+  const { hub } = kit;
+  hub.projects = [
+    ...hub.projects,
+    { id: 'own', name: 'Own', chats: [], expanded: true, createdAt: 1, workingDir: null, apiKey: 'own-key' },
+  ];
+  hub.activeProjectId = 'own';
+  hub.getEffectiveApiKey = () => 'own-key';
+  handIn();
+  expect(hub.frames).toMatchObject([{ session_id: 'new', api_key: 'own-key' }]);
+});

@@ -1,4 +1,5 @@
 /** Runs a prompt from the web dashboard as an ordinary turn, and tells the dashboard how it goes. */
+import { accountKeyOfChat } from '../../core/account-key.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { RemotePrompt, RemotePromptRunnerApi, SendOptions } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -91,7 +92,9 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
   private pickChat(): Chat | null {
     const { hub } = this;
     const open = hub.store.getActiveChat();
-    if (open && this.isUntouched(open)) return open;
+    // The open chat stays when another project is entered, whose dashboard this prompt then comes from.
+    const hasKeyInForce = open && accountKeyOfChat(hub, open.id) === hub.getEffectiveApiKey();
+    if (hasKeyInForce && this.isUntouched(open)) return open;
     const project =
       hub.projects.find(({ id }) => id === hub.activeProjectId) ??
       hub.projects.find(({ chats }) => chats.some(({ id }) => id === open?.id)) ??

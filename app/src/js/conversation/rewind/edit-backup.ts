@@ -1,6 +1,6 @@
 /** What a rewind takes out of a chat's record, and the two ways in which that ends: put back, or given up. */
 import type { Chat, DiffRollbackEntry, EditBackup, UserItem } from '../../core/records.ts';
-import { looksLikeSteer } from '../../timeline/turns/turns.ts';
+import { looksLikeSteer, wholeTimeline } from '../../timeline/turns/turns.ts';
 
 export interface EditedMessage {
   item: UserItem;
@@ -36,16 +36,6 @@ export function diffsFrom(chat: Chat, message: EditedMessage): DiffRollbackEntry
   // A helper that never confirmed its stop may have gone on after the cut.
   const late = own.filter((entry) => follows(entry, edited));
   return [...own.filter((entry) => !late.includes(entry)), ...editBackup.deletedDiffs, ...late];
-}
-
-/** The timeline as it would be without the open edit. */
-function wholeTimeline(chat: Chat) {
-  const { editBackup } = chat;
-  const timeline = chat.timeline ?? [];
-  const edited = editBackup && findMessage(chat, editBackup.messageIndex);
-  if (!edited) return timeline;
-  const end = edited.timelineIndex + 1;
-  return [...timeline.slice(0, end), ...editBackup.deletedTimeline, ...timeline.slice(end)];
 }
 
 /** Cuts the chat after the message. A backup that stands already is added to: what it remembers is the older state. */

@@ -392,3 +392,16 @@ test('Cancel brings back the planning that the cut has ended', async () => {
   await cancel();
   expect(isPlanning(a)).toBe(true);
 });
+
+test.each([1, 2, undefined])(
+  'a late charge for the cut turn %s is there after Cancel',
+  async (message_index) => {
+    turn(a, 'one');
+    turn(a, 'two');
+    await rewind(0, false);
+    receive(a, 'quorvex_credits_cost', { credits_charged: 7, message_index });
+    await cancel();
+    const charged = a.timeline?.filter((item) => 'actionCost' in item && item.actionCost === 7);
+    expect(charged).toMatchObject([{ content: message_index === 1 ? 'did one' : 'did two' }]);
+  },
+);

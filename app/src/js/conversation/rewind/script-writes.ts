@@ -2,6 +2,7 @@
  * Writes into the game for a rewind and for its undoing. Each script is written once, with the text that it is to end
  * up with, so a failure never leaves it at a state in between. Both give the names of the scripts that failed.
  */
+import { accountKeyOfChat } from '../../core/account-key.ts';
 import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, DiffRollbackEntry, EditBackup } from '../../core/records.ts';
@@ -12,11 +13,6 @@ import { findTextOfOtherChats, readChangedFile } from './later-texts.ts';
 const SAVE_PATIENCE_MS = 5000;
 
 const projectOf = (hub: Hub, chat: Chat) => hub.projects.find(({ chats }) => chats.includes(chat));
-
-/** The key decides whose game is written to, and another project may be the active one. */
-function apiKeyOf(hub: Hub, chat: Chat): string {
-  return projectOf(hub, chat)?.apiKey || hub.apiKey;
-}
 
 /** For each script the entry that comes last. */
 const lastByScript = (entries: readonly DiffRollbackEntry[]) =>
@@ -44,7 +40,7 @@ export async function restoreWorkspaceDiffsToOriginal(
   backup: EditBackup,
 ): Promise<string[]> {
   const { diffPreview } = hub;
-  const apiKey = apiKeyOf(hub, chat);
+  const apiKey = accountKeyOfChat(hub, chat.id);
   const firstEdits = lastByScript(backup.deletedDiffs.toReversed());
   // Noted beforehand: a write may land although its answer is lost, or the window closes.
   backup.revertedScripts = [...firstEdits.keys()];
@@ -70,7 +66,7 @@ export async function reapplyEditedDiffs(
   entries: readonly DiffRollbackEntry[],
 ): Promise<string[]> {
   const { diffPreview } = hub;
-  const apiKey = apiKeyOf(hub, chat);
+  const apiKey = accountKeyOfChat(hub, chat.id);
   const lastEdits = [...lastByScript(entries)].filter(([key]) => backup.revertedScripts.includes(key));
   // Should the window close now, none of them can be relied on to hold its earlier text.
   backup.unrestoredScripts = backup.revertedScripts;

@@ -6,7 +6,7 @@ import { isFooterReplyItem } from '../list/item-rules.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { settleTurnCostOnReply } from './costs.ts';
 import { getCurrentActionCostMeta, syncAssistantActionInfoInDom } from './footers.ts';
-import { getTurnBoundsByMessageIndex, opensTurn, type Timeline } from './turns.ts';
+import { getTurnBoundsByMessageIndex, opensTurn, type Timeline, wholeTimeline } from './turns.ts';
 
 /** -1 when a prompt stands before any reply. */
 function findClosingReply(timeline: Timeline, end: number): number {
@@ -50,7 +50,8 @@ export function addCompletedTurnActionCost(
   delta: number,
   meta: TurnCostMeta,
 ): boolean {
-  const timeline = hub.store.getChatById(chatId)?.timeline;
+  const chat = hub.store.getChatById(chatId);
+  const timeline = chat && wholeTimeline(chat);
   const charge = Number(delta);
   const bounds = timeline && getTurnBoundsByMessageIndex(timeline, Number(messageIndex));
   if (!timeline || !bounds || !Number.isFinite(charge) || charge === 0) return false;

@@ -3,7 +3,7 @@
  * that turn. Message indexes count all `user` items from 1, steers included.
  */
 import { readTrimmedText } from '../../core/outside-values.ts';
-import type { ReplyItem, TimelineItem } from '../../core/records.ts';
+import type { Chat, ReplyItem, TimelineItem } from '../../core/records.ts';
 
 export type Timeline = readonly TimelineItem[];
 export type ReplyTest = (item: TimelineItem) => item is ReplyItem;
@@ -60,6 +60,16 @@ export function getTurnBoundsByMessageIndex(timeline: Timeline, messageIndex: nu
   if (start < 0) return null;
   const end = timeline.findIndex((item, index) => index > start && opensTurn(item));
   return { start, end: end < 0 ? timeline.length : end };
+}
+
+/** The timeline as it would be without the chat's open rewind. */
+export function wholeTimeline(chat: Chat): TimelineItem[] {
+  const { editBackup } = chat;
+  const timeline = chat.timeline ?? [];
+  const edited = editBackup && getTurnBoundsByMessageIndex(timeline, editBackup.messageIndex + 1);
+  if (!edited) return timeline;
+  const end = edited.start + 1;
+  return [...timeline.slice(0, end), ...editBackup.deletedTimeline, ...timeline.slice(end)];
 }
 
 /** Searches from the end, where the items that anyone asks for stand. -1 without one. */

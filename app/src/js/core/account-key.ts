@@ -1,0 +1,7 @@
+import type { Hub } from './hub.ts';
+
+/** The key that a chat works under. It decides who pays and whose game is written to, whichever project is active. */
+export function accountKeyOfChat(hub: Hub, chatId: string): string {
+  const project = hub.projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
+  return project ? project.apiKey || hub.apiKey : hub.getEffectiveApiKey();
+}
