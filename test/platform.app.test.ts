@@ -229,7 +229,8 @@ test('the path of a dropped folder is there while the page handles the drop', as
 
 test('a window whose page hangs closes all the same', async () => {
   platform.app.quit = () => {};
-  await inPage('void setTimeout(() => { probe.tell("looping"); for (;;); })');
+  await inPage(`addEventListener('beforeunload', () => {});
+    void setTimeout(() => { probe.tell('looping'); for (;;); })`);
   const closed = new Promise<void>((resolve) => window.on('closed', resolve));
   await vi.waitFor(() => expect(told.map(({ value }) => value)).toContain('looping'));
   window.close();
