@@ -17,7 +17,7 @@ const ACCEPTED: Record<string, string> = {
     '#composer-fast-mode-control, #composer-credits-fast-control, #composer-credit-priority-trigger',
   // Their spoken name is a fuller one than their label.
   'label-content-name-mismatch': `#btn-add-image, #btn-rojo, #composer-credits-fast-control,
-    .render-gallery :is([data-control="copy-ids"], [data-control="open-folder"])`,
+    .chat-item, .render-gallery :is([data-control="copy-ids"], [data-control="open-folder"])`,
 };
 
 /** Those that follow a scroll position or repeat for ever never end. */

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { AppRun } from '../../test/app-kit.ts';
 import type { FeatureLook } from '../look-feature.ts';
 
 const TITLES = [
@@ -12,6 +13,13 @@ const TITLES = [
   'Why does the lantern bridge in the third world sway when nobody is on it?',
   'Release checklist',
 ];
+
+/** The default project has no directory and can't be deleted. */
+async function openFolder({ page, userData }: AppRun): Promise<void> {
+  const folder = join(userData, 'Lanternfall');
+  await mkdir(folder, { recursive: true });
+  await page.evaluate(`app.dragDrop.handleDroppedFolder(${JSON.stringify(folder)})`);
+}
 
 export const look: FeatureLook = {
   states: {
@@ -32,7 +40,6 @@ export const look: FeatureLook = {
       await run.page.click('.project-header', { button: 'right' });
     },
     'hover-card': ({ page }) => page.hover('.project-header'),
-    'folder-directory': ({ page }) => page.evaluate('app.projectManager.showConfigureDirModal("default")'),
     'folder-prompt': ({ page }) => page.evaluate('app.projectManager.showCustomPromptModal("default")'),
     'folder-drop': ({ page }) =>
       page.evaluate(() => {
@@ -62,11 +69,27 @@ export const look: FeatureLook = {
       },
     },
     'chats-unsaved': {
-      start: { switches: { faults: [{ route: 'POST /storage/v1/commit', effect: 'bad-gateway' }] } },
+      start: {
+        switches: {
+          faults: [
+            { route: 'POST /storage/v1/commit', effect: 'answer', status: 500, json: { code: 'STORAGE_IO' } },
+          ],
+        },
+      },
       async show(run) {
         await run.ask('Add a coin counter above the lanterns');
         await run.page.waitForSelector('#storage-save-status', { visible: true });
       },
+    },
+    async 'folder-menu'(run) {
+      await openFolder(run);
+      await run.page.click('.project-header', { button: 'right' });
+      await run.page.waitForSelector('.menu-item-danger');
+    },
+    async 'folder-directory'(run) {
+      await openFolder(run);
+      await run.page.evaluate('app.projectManager.showConfigureDirModal(app.projectManager.getActive().id)');
+      await run.waitForText('Current Directory', '#configure-dir-modal');
     },
     'delete-folder': ({ page }) => page.evaluate('app.showDeleteProjectModal("p", "Lanternfall")'),
   },

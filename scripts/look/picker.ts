@@ -1,5 +1,4 @@
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { setSignedIn } from '../../peers/shared/cli-stubs.ts';
 import type { AppRun } from '../../test/app-kit.ts';
 import type { FeatureLook } from '../look-feature.ts';
 
@@ -56,7 +55,7 @@ export const look: FeatureLook = {
         await choose(run, 'credits', 'codex', 'gpt-6.1-sol');
         const viewport = run.page.viewport();
         await run.quit();
-        for (const cli of ['claude', 'codex']) await rm(join(run.userData, cli), { recursive: true });
+        for (const cli of ['claude', 'codex'] as const) await setSignedIn(run.userData, cli, false);
         await run.start();
         await run.page.setViewport(viewport);
         await run.newChat();

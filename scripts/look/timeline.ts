@@ -99,6 +99,16 @@ const turns: TurnScript[] = [
     steps: [...work, hint('Editing', LONG_NAME), edit(LONG_NAME, 'LocalScript'), say(LONG_ANSWER)],
   },
   {
+    prompt: 'Think',
+    steps: [
+      ...work.slice(0, 1),
+      ...work.slice(3, 6),
+      { send: { type: 'thinking', content: { item_id: 'next', text: 'Two feet count as two touches.' } } },
+      { until: 'stop' },
+    ],
+  },
+  { prompt: 'Sum up', steps: [say(LONG_ANSWER)] },
+  {
     prompt: 'that fails',
     steps: [...work, { end: { type: 'error', error: 'Claude Code exited before it could answer.' } }],
   },
@@ -122,6 +132,18 @@ export const look: FeatureLook = {
       await run.ask('Build the shop');
       await run.waitForText('Creating');
       await run.page.waitForSelector('.message-blender-group [data-shown="2"]');
+    },
+    /** A thought and a command opened, and a thought that still grows. */
+    async 'steps-open'(run) {
+      await run.ask('Think about the respawn');
+      await run.waitForText('Two feet');
+      await run.click('.thinking-header');
+      await run.click('.status-command');
+    },
+    async 'long-answer'(run) {
+      await run.ask('Sum up what changed');
+      await run.waitForText('What changed');
+      await run.waitForTurn('over');
     },
     async error(run) {
       await run.ask('Try something that fails');
