@@ -83,7 +83,9 @@ export const look: FeatureLook = {
     },
     async 'folder-menu'(run) {
       await openFolder(run);
-      await run.page.click('.project-header', { button: 'right' });
+      await run.page.click('.project-folder:not([data-project-id="default"]) .project-header', {
+        button: 'right',
+      });
       await run.page.waitForSelector('.menu-item-danger');
     },
     async 'folder-directory'(run) {

@@ -8,6 +8,9 @@ export const look: FeatureLook = {
         noteTitle: 'Slow answers today',
         noteMessage: 'The provider reports delays. Your chats and scripts are not affected.',
       })`),
-    'key-reminder': ({ page }) => page.evaluate('app.showApiKeyReminder()'),
+    async 'key-reminder'(run) {
+      await run.newChat();
+      await run.page.evaluate('app.showApiKeyReminder()');
+    },
   },
 };
