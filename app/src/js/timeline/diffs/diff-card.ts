@@ -74,7 +74,7 @@ export interface DiffCardOptions {
 }
 
 export function createDiffCard(diff: DiffContent, { expanded, openScript }: DiffCardOptions): HTMLElement {
-  const body = el('div', { class: 'inline-diff-body' });
+  const body = el('div', { class: 'inline-diff-body', tabIndex: 0 });
   const showLines = () => {
     if (!body.hasChildNodes()) body.append(...inChunks(createRows(diff.lines)));
   };
