@@ -129,7 +129,7 @@ export class ComposerFooter implements ComposerFooterApi {
     fillModelSelect(this.ownModels(this.lastSignIns), false);
     this.refreshReasoningOptions();
     const signIns = await readSignIns(hub);
-    // Whoever waits for this refresh waits for the list, which is the newer one's to make.
+    // A newer refresh makes the list now, so this one's caller waits for it.
     if (refresh !== this.refreshes) return this.latestRefresh;
     this.lastSignIns = signIns;
     recordCodexPlan(hub, signIns);

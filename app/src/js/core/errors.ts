@@ -4,7 +4,7 @@ export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** For the user: the fallback stands for all but an error that says something. */
+/** The fallback for an empty message, and for anything that is no `Error`. */
 export function errorMessageOr(error: unknown, fallback: string): string {
   return (error instanceof Error && error.message) || fallback;
 }

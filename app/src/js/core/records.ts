@@ -443,10 +443,10 @@ export interface EditBackup {
   draft?: string;
   deletedTimeline: TimelineItem[];
   deletedDiffs: DiffRollbackEntry[];
-  /** Paths of the scripts that were to get their earlier text, and of those among them that may not have it. */
+  /** Paths of the scripts that the rewind reverts, and of those for which that may have failed. */
   revertedScripts: string[];
   unrestoredScripts: string[];
-  /** What those held that had changed again since the chat's last edit of them, by hand or in another chat. */
+  /** Texts of scripts that were changed by hand or in another chat after this chat last edited them. */
   laterTexts: Record<string, string>;
   previousModel: string;
   previousContextUsage: Chat['contextUsage'];

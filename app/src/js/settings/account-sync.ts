@@ -1,6 +1,6 @@
 /**
  * Two choices belong to the account and follow the user from one machine to the next: automatic playtests and the route.
- * Whatever brings a value, it passes `applySettingsValues`; its source says what it counts for.
+ * Every incoming value goes through `applySettingsValues`, where its source decides how far it counts.
  */
 import {
   confirmAiModeUserChoice,

@@ -9,7 +9,7 @@ function ignoreSecondClick(event: MouseEvent): void {
   event.stopPropagation();
 }
 
-/** For a part of the page that appears under the pointer: its controls get neither that click nor the keyboard by it. */
+/** For a part of the page that appears under the pointer: a second click neither presses nor focuses its controls. */
 export function ignoreSecondClicks(container: HTMLElement): void {
   container.addEventListener('mousedown', ignoreSecondClick, { capture: true });
   container.addEventListener('click', ignoreSecondClick, { capture: true });

@@ -99,7 +99,7 @@ export function byId(id: ElementId, type: ElementType<HTMLElement> = HTMLElement
   return element;
 }
 
-/** The element that an event went to, or the nearest around it, that fits the selector. */
+/** The event's target or its nearest ancestor that fits the selector. */
 export function closestToTarget(event: Event, selector: string): HTMLElement | null {
   return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
 }

@@ -19,7 +19,7 @@ function closeMenus(hub: Hub, { target }: MouseEvent): void {
 
 function onShortcut(hub: Hub, event: KeyboardEvent): void {
   if (isComposing(event)) return;
-  // One press closes one dialog, and none that lies unseen below another with what was typed into it.
+  // Escape closes only the top dialog: one below it may hold typed text.
   if (event.key === 'Escape' && !event.repeat) dialogClosers(hub).get(findTopModal()?.id ?? '')?.();
   // In the fields of the settings and the setup these are cursor keys on macOS, and the chats are out of sight.
   // The question of a rewind names no chat: it means the one behind it.

@@ -31,7 +31,7 @@ function wireSettings(hub: Hub): void {
     'btn-save-settings': () => hub.saveSettings(),
     'btn-discord': openDiscordInvite,
     'btn-install-plugin': () => hub.installPlugin(),
-    // A tab stands for its chat, also from here.
+    // A click on a chat's tab leaves the settings, so that the chat shows.
     'titlebar-tab-strip': ({ target }) => {
       if (target instanceof Element && target.closest('.tab') && !target.closest('.tab-close')) {
         hub.settings.leave();

@@ -3,6 +3,7 @@ import { endTurnHere } from '../../conversation/turn-closing.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
+import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, PlanReviewItem } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
 import { addError, persistChatMutation, sendToServer } from './decisions.ts';
@@ -105,7 +106,7 @@ function startImplementationInCurrentThread(hub: Hub, chat: Chat, item: PlanRevi
 function startNewThreadAndImplementPlan(hub: Hub, source: Chat, item: PlanReviewItem): void {
   if (!acknowledgePlanReviewDecision(hub, source)) return;
   clearWorkingStateForChat(hub, source);
-  const project = hub.projects.find(({ chats }) => chats.includes(source));
+  const project = findProjectOfChat(hub.projects, source);
   if (!project) {
     addError(hub, source, 'Unable to start implementation thread: source project was not found.');
     return;

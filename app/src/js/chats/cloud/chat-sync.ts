@@ -138,7 +138,7 @@ export class ChatSyncService {
     }
   }
 
-  /** What the edge refuses is dropped, but for a whole tree; what doesn't reach it is queued again. */
+  /** A change that doesn't reach the edge is queued again. A refused one is dropped, unless it is a whole tree. */
   private async send(
     change: PendingCloudChange,
     action: string,

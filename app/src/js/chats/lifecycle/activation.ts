@@ -1,6 +1,7 @@
 /** Opening a chat, and what becomes of the one that is left. */
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
+import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { KEYS, remove, set } from '../../core/storage.ts';
@@ -69,7 +70,7 @@ export class ChatActivation {
     showWelcomeScreen();
   }
 
-  /** For an open chat that is gone, and with it what the composer held. */
+  /** The open chat is gone: the composer is emptied with it. */
   close(): void {
     const { hub } = this;
     const input = messageInput();
@@ -107,7 +108,7 @@ export class ChatActivation {
   /** Nobody was told of it, so the tree's subscribers needn't hear of it either. */
   private removeUntouched(chat: Chat): void {
     const { hub } = this;
-    const project = hub.projects.find(({ chats }) => chats.includes(chat));
+    const project = findProjectOfChat(hub.projects, chat);
     if (!project) return;
     console.log('[CHAT] Auto-deleting empty chat:', chat.id);
     hub.projectManager.markChatDirty(chat.id);

@@ -1,6 +1,7 @@
 import type { ChatManagerApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
+import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
@@ -117,7 +118,7 @@ export class ChatManager implements ChatManagerApi {
   }
 
   private async load(chat: Chat): Promise<void> {
-    const project = this.hub.projects.find(({ chats }) => chats.includes(chat));
+    const project = findProjectOfChat(this.hub.projects, chat);
     if (isUnwritableChat(chat) && project) {
       await this.hub.projectManager.syncManager.ensureChatLoaded(chat, project.id);
     }

@@ -1,4 +1,5 @@
 import type { Hub } from '../../core/hub.ts';
+import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { el, findById } from '../../ui/dom.ts';
 import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
@@ -80,7 +81,7 @@ export class ProjectUI {
     const section = findById('sidebar-pinned');
     if (!section) return;
     const views = this.pins.pinnedIds.flatMap((chatId): KeyedView[] => {
-      const project = projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
+      const project = findProjectByChatId(projects, chatId);
       const chat = project?.chats.find(({ id }) => id === chatId);
       return project && chat ? [this.viewChat(chat, project, true)] : [];
     });

@@ -21,7 +21,7 @@ export const textOrNull = (value: unknown): string | null =>
   typeof value === 'string' && value ? value : null;
 const booleanOrNull = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
 
-/** Entries are taken as some version of ours wrote them, so that none is lost; what is no record was never one. */
+/** Every record is kept unchecked, since any version of ours may have written it. Other values are dropped. */
 function listOf<Entry extends object>(value: unknown): Entry[] {
   return Array.isArray(value) ? value.filter((entry): entry is Entry => isRecord(entry)) : [];
 }

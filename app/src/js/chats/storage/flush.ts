@@ -126,7 +126,7 @@ export async function writeStorageSnapshot(
   }
   const mayDelete = request.mayDelete && failures === 0;
   for (const [path, chat] of stale) {
-    // What stays for now is known on, so that a later save deletes it.
+    // A file that isn't deleted now stays on record, so that a later save deletes it.
     if (!mayDelete || !(await deleteStaleChat(client, path, chat))) chats.set(path, chat);
   }
   return {

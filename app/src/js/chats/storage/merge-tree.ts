@@ -21,7 +21,7 @@ export function mergeStoredTree(
     if (!theirs) return project;
     const ids = new Set(project.chats.map(({ id }) => id));
     const added = theirs.chats.filter(({ id }) => !ids.has(id));
-    // The page's own record of a project that it had to begin without knowing the stored one says nothing yet.
+    // If the page began this project without having read the stored one, the stored fields win.
     return Object.assign(project, isNews(project) ? theirs : {}, { chats: [...project.chats, ...added] });
   });
   const ids = new Set(current.map(({ id }) => id));

@@ -116,7 +116,7 @@ export class TaskNotificationManager implements TaskNotificationManagerApi {
     });
     this.activeNotification = notification;
     setTimeout(() => {
-      // A newer one has closed it. Closing it again would hit that one, when both have the same tag.
+      // Already replaced. Closing it again would close the newer notification if both have the same tag.
       if (this.activeNotification !== notification) return;
       this.activeNotification = null;
       notification.close();

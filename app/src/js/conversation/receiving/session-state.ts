@@ -33,7 +33,7 @@ export function readSessionUpdate(
     changes.codexThreadId = null;
     changes.codexThreadCredits = null;
     changes.hasHistory = false;
-    // The only step that moves this boundary: later Codex turns are told only what stands behind it.
+    // The only step that moves this boundary: later Codex turns are told only the items after it.
     if (chat.timeline) changes.codexCompactedTimelineIndex = chat.timeline.length;
   }
 

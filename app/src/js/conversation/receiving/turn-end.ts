@@ -11,7 +11,7 @@ import { readSessionUpdate } from './session-state.ts';
 
 type FrameEndReason = 'done' | 'stopped' | 'error';
 
-/** What the frame that ends a turn leaves in the chat. The request is the one that it ends. */
+/** Writes the outcome of a turn into its chat; `request` is what had started that turn. */
 type WriteOutcome = (chat: Chat, request: SentOperation | null) => void;
 
 export function onDone(hub: Hub, ctx: FrameContext): void {

@@ -1,4 +1,5 @@
 import type { Hub } from '../../core/hub.ts';
+import { findProjectByChatId } from '../../core/project-of-chat.ts';
 
 /**
  * A turn may go on in a chat whose file hasn't been read yet: the page was loaded again meanwhile. Its frames wait for the
@@ -36,7 +37,7 @@ export class UnloadedChats {
   /** When the file can't be read, the frames go into the record all the same; it joins its file once that can be read. */
   private async load(chatId: string): Promise<void> {
     const { projects, projectManager } = this.hub;
-    const project = projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
+    const project = findProjectByChatId(projects, chatId);
     const chat = project?.chats.find(({ id }) => id === chatId);
     if (!project || !chat) return;
     try {

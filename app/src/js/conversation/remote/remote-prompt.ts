@@ -4,6 +4,7 @@ import { ChatMap } from '../../core/chat-map.ts';
 import type { RemotePrompt, RemotePromptRunnerApi, SendOptions } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
+import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
@@ -97,7 +98,7 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     if (hasKeyInForce && this.isUntouched(open)) return open;
     const project =
       hub.projects.find(({ id }) => id === hub.activeProjectId) ??
-      hub.projects.find(({ chats }) => chats.some(({ id }) => id === open?.id)) ??
+      findProjectByChatId(hub.projects, open?.id) ??
       hub.projects[0];
     return project ? hub.chatManager.createInProject(project.id) : null;
   }

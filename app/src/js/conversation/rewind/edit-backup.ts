@@ -23,7 +23,7 @@ export function scriptKey({ isFileSync, localPath, scriptPath }: DiffRollbackEnt
 function follows(entry: DiffRollbackEntry, { item, messageIndex }: EditedMessage): boolean {
   const isLater = (entry.timestamp ?? 0) > item.timestamp;
   if (typeof entry.chatMessageIndex !== 'number') return isLater;
-  // What follows a steer carries the number of the turn that it was typed into, also when that turned it away.
+  // Edits after a steer carry the number of the turn it was typed into, even if that turn rejected the steer.
   return entry.chatMessageIndex >= messageIndex || (looksLikeSteer(item) && isLater);
 }
 

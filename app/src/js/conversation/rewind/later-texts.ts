@@ -3,7 +3,7 @@ import { shellBridge } from '../../core/platform.ts';
 import type { Chat, DiffRollbackEntry } from '../../core/records.ts';
 import { scriptKey } from './edit-backup.ts';
 
-/** What a synced file holds when that is none of the texts that `entries` know of it; else null, also without a file. */
+/** The text of a synced file, if it differs from every text in `entries`. Null otherwise, and without a file. */
 export async function readChangedFile(
   key: string,
   entries: readonly DiffRollbackEntry[],

@@ -5,6 +5,7 @@
 import { accountKeyOfChat } from '../../core/account-key.ts';
 import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
+import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, DiffRollbackEntry, EditBackup } from '../../core/records.ts';
 import { findForgottenScripts, scriptKey } from './edit-backup.ts';
 import { findTextOfOtherChats, readChangedFile } from './later-texts.ts';
@@ -12,14 +13,12 @@ import { findTextOfOtherChats, readChangedFile } from './later-texts.ts';
 /** The user waits meanwhile, and a helper that hangs would never answer. */
 const SAVE_PATIENCE_MS = 5000;
 
-const projectOf = (hub: Hub, chat: Chat) => hub.projects.find(({ chats }) => chats.includes(chat));
-
 /** For each script the entry that comes last. */
 const lastByScript = (entries: readonly DiffRollbackEntry[]) =>
   new Map(entries.map((entry) => [scriptKey(entry), entry]));
 
 async function keepLaterTexts(hub: Hub, chat: Chat, backup: EditBackup): Promise<void> {
-  const others = projectOf(hub, chat)?.chats.filter((other) => other !== chat) ?? [];
+  const others = findProjectOfChat(hub.projects, chat)?.chats.filter((other) => other !== chat) ?? [];
   for (const [key, last] of lastByScript(backup.deletedDiffs)) {
     const text = last.isFileSync
       ? await readChangedFile(key, backup.deletedDiffs)

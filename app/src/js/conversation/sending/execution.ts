@@ -43,7 +43,7 @@ export function resolveServiceTier(
   return hub.shouldUseFastModeForModel(model) ? 'fast' : undefined;
 }
 
-/** The model id under which a turn that is over counts when the next one asks for its session. */
+/** The model id of a finished turn, in the form that the next turn compares before it resumes the session. */
 export function normalizeHistoryModelForProvider(hub: Hub, provider: ProviderId, model: string): string {
   return hub.isUseQuorvexCreditsEnabled() && provider !== 'claude'
     ? hub.normalizeSelectedModel(model)

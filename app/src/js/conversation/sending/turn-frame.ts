@@ -2,6 +2,7 @@ import type { TurnExecution, UnsentTurn } from '../../core/contracts/conversatio
 import type { SkillPromptFields } from '../../core/contracts/settings.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
+import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat, ImageAttachment, Project } from '../../core/records.ts';
 import { resolveCodexPlaytestExecutionModel } from '../../models/model-catalog.ts';
 import {
@@ -23,7 +24,7 @@ export interface TurnRequest {
 }
 
 function projectOf(hub: Hub, chat: Chat): Project | null {
-  return hub.projects.find(({ chats }) => chats.some(({ id }) => id === chat.id)) ?? null;
+  return findProjectByChatId(hub.projects, chat.id) ?? null;
 }
 
 export function projectIdForChat(hub: Hub, chat: Chat): string | null {

@@ -133,7 +133,7 @@ export interface TurnEnd {
   readonly client_sent_at_ms?: unknown;
 }
 
-/** The request that a late frame answers and how it had ended; both null when all we know is that ours hasn't left. */
+/** The request that a late frame answers, and how it had ended. Both are null if we only know that ours is unsent. */
 export interface LateTurnEnd {
   request: SentOperation | null;
   reason: TurnEndReason | null;

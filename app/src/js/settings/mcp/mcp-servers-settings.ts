@@ -104,7 +104,7 @@ export function mcpServersMessage(servers: readonly McpServer[]): SetMcpServersF
   return { type: 'set_mcp_servers', mcp_servers: normalizeMcpServers(servers) };
 }
 
-/** An older helper runs every frame that it doesn't know as a turn, so it is asked for a route of the same age first. */
+/** An older helper would run an unknown frame as a turn, so we first try a route that came with MCP support. */
 export async function helperSupportsMcpServers(
   getHelperSetup: (path: string) => Promise<SetupResult>,
 ): Promise<boolean> {

@@ -1,4 +1,4 @@
-/** The card in which a server is entered. It outlasts the page's drawings, so a test that ends takes neither caret nor undo. */
+/** The card in which a server is entered. Redraws keep it, so that caret and undo survive the end of a test. */
 import type { McpServer } from '../../protocol/frames.ts';
 import { type Child, el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';

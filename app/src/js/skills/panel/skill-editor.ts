@@ -1,4 +1,4 @@
-/** The card in which a skill is written. It outlasts the page's drawings, so a sync takes neither caret nor undo. */
+/** The card in which a skill is written. Redraws keep it, so that caret and undo survive a sync. */
 
 import { errorMessage } from '../../core/errors.ts';
 import { el } from '../../ui/dom.ts';

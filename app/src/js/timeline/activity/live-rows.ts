@@ -88,7 +88,7 @@ export class LiveRows {
   private showOnPlaytest(text: string): boolean {
     const { hub } = this;
     if (hub.playtestPanel.isRunningOnScreen()) {
-      // Of a step that began while the card wasn't drawn: no row follows that would end it.
+      // These rows began before the card was drawn, and no later row will end them.
       for (const row of findLiveRows(document.body)) this.finalizeEntry(row);
       hub.updatePlaytestStatus(text);
       return true;

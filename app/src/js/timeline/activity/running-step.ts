@@ -13,7 +13,7 @@ export interface RunningStep {
 /** Never stored: no step outlives the page. */
 const runningSteps = new WeakMap<object, RunningStep>();
 
-/** A hint without a command leaves the step the one that it has. */
+/** A hint without a command keeps the step's earlier command. */
 export function rememberStep(item: StatusItem, { label, detail, command }: RunningStep): void {
   runningSteps.set(item, { label, detail, command: command || (runningSteps.get(item)?.command ?? '') });
 }

@@ -7,7 +7,7 @@ const FADE_MS = 400;
 export function updateChatWelcome(show: boolean): void {
   const welcome = findById('chat-welcome');
   if (show) welcome?.classList.remove('hidden', 'fade-out');
-  // One that fades is hidden when it is done.
+  // A welcome that is fading out is hidden when the fade ends.
   else if (!welcome?.classList.contains('fade-out')) welcome?.classList.add('hidden');
 }
 

@@ -1,4 +1,4 @@
-/** Which reply holds what its turn cost. Since a steer joins its turn, older chats may hold it on a reply before one. */
+/** Which reply holds what its turn cost. Older chats may hold the cost on a reply that comes before a steer. */
 import type { ReplyItem, TurnCost } from '../../core/records.ts';
 import { isReplyItem, isSteerItem, type Timeline } from './turns.ts';
 
