@@ -204,8 +204,9 @@ export class QuorvexApp extends HubState implements HubManagers {
   private async init(): Promise<void> {
     this.initModelSelectionPersistence();
     const createEarlyChat = offerEarlyChat(this);
-    // The disk is read while the network is asked.
+    // The disk is read and the agent's CLI runs while the network is asked.
     const storedTree = this.projectManager.loadWithSync();
+    this.setupFlow.askCliEarly();
     const bridge = shellBridge();
     if (bridge?.getConfig) {
       this.config = { ...(await bridge.getConfig()), claudeApiProxyEnabled: true };

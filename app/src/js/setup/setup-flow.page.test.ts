@@ -113,6 +113,14 @@ describe('at a start', () => {
   const managed = { use_managed_ai_credits: true };
   const own = { ai_provider_mode: 'bring_your_own' };
 
+  test('what the CLI said ahead of time decides the first routing, and no later one', async () => {
+    flow.setSelectedProvider('codex');
+    cliStatus.mockResolvedValueOnce(SIGNED_IN);
+    flow.askCliEarly();
+    expect(await flow.checkClaudeInstallation()).toMatchObject(SIGNED_IN);
+    expect(await flow.checkClaudeInstallation()).toMatchObject(MISSING);
+  });
+
   test.each([
     ['new', 'codex', MISSING, managed, 'plugin-setup-screen', true],
     ['new', 'codex', SIGNED_OUT, managed, 'plugin-setup-screen', false],

@@ -20,6 +20,9 @@ import {
 import type { SetupSteps } from './setup-steps.ts';
 
 export class SetupRouter {
+  /** Asked for ahead of the first routing, and good for that one only. */
+  private earlyStatus: { provider: ProviderId; status: Promise<LoginStatus | undefined> } | null = null;
+
   constructor(
     private readonly hub: Hub,
     private readonly steps: SetupSteps,
@@ -30,16 +33,27 @@ export class SetupRouter {
     return Boolean(this.hub.apiKey) && isOnboardingComplete();
   }
 
+  askCliEarly(): void {
+    const provider = this.steps.getSelectedProvider();
+    if (this.hub.apiKey) this.earlyStatus = { provider, status: this.askCli(provider) };
+  }
+
+  private askCli(provider: ProviderId): Promise<LoginStatus | undefined> {
+    return readProviderStatus(this.steps, provider).catch((error: unknown) => {
+      console.warn('[setup] The host could not tell the state of the CLI:', error);
+      return undefined;
+    });
+  }
+
   async checkClaudeInstallation(): Promise<LoginStatus | undefined> {
-    const { hub, steps } = this;
+    const { hub, steps, earlyStatus } = this;
+    this.earlyStatus = null;
     if (!hub.apiKey) return void steps.showLoginSplash();
     // The answers below may take seconds, and the window isn't blank for them.
     if (!steps.stage.isUp) this.showMainView();
 
     const provider = steps.getSelectedProvider();
-    const status = await readProviderStatus(steps, provider).catch((error: unknown) => {
-      console.warn('[setup] The host could not tell the state of the CLI:', error);
-    });
+    const status = await (earlyStatus?.provider === provider ? earlyStatus.status : this.askCli(provider));
     if (!status) return void (await this.goOnWithout(() => steps.showInstallScreen(provider)));
     console.log(`[setup] ${provider}: installed ${status.installed}, signed in ${status.authenticated}`);
     if (status.installed && status.authenticated) return this.routeSignedIn(provider, status);

@@ -178,6 +178,7 @@ function createAnswers(hub: TestHub): Answers {
       isAdvancedInputCompleted: () => true,
       getAdvancedInputConnectionStatus: async () => true,
       setSelectedProvider: unanswered,
+      askCliEarly: unanswered,
       checkClaudeInstallation: unanswered,
       getProviderStatus: unanswered,
       postHelperSetup: unanswered,

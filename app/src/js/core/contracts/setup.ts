@@ -39,6 +39,8 @@ export interface ClaudeReinstallOptions {
 }
 
 export interface SetupFlowApi {
+  /** Has the host run the agent's CLI now, whose answer the next `checkClaudeInstallation` needs. */
+  askCliEarly(): void;
   /** Decides which setup screen covers the main view; never waits for the user. */
   checkClaudeInstallation(): Promise<unknown>;
   getProviderStatus(provider: ProviderId): Promise<ClaudeCliStatus | CodexCliStatus | null>;
