@@ -41,6 +41,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            connectTimeout: 3 * TIMEOUT_MS,
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? 'chromium' } }),
             instances: [{ browser: 'chromium', viewport: { width: 1200, height: 800 } }],
           },
