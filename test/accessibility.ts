@@ -42,7 +42,13 @@ export async function findBarriers(page: Page): Promise<string[]> {
   // A text that is still fading in has too little contrast.
   await waitUntilStill(page);
   return page.evaluate(async (accepted) => {
-    const { violations } = await axe.run({ resultTypes: ['violations'], elementRef: true, preload: false });
+    const { violations } = await axe.run({
+      resultTypes: ['violations'],
+      elementRef: true,
+      preload: false,
+      // Otherwise the fades at the edges of a list keep half of all texts from being measured.
+      checks: { 'color-contrast': { options: { ignorePseudo: true } } },
+    });
     return violations.flatMap(({ id, nodes }) =>
       nodes
         .filter(({ impact }) => impact === 'serious' || impact === 'critical')

@@ -17,8 +17,11 @@ const TITLES = [
 /** The default project has no directory and can't be deleted. */
 async function openFolder({ page, userData }: AppRun): Promise<void> {
   const folder = join(userData, 'Lanternfall');
-  await mkdir(folder, { recursive: true });
+  const isNew = (await mkdir(folder, { recursive: true })) !== undefined;
   await page.evaluate(`app.dragDrop.handleDroppedFolder(${JSON.stringify(folder)})`);
+  if (!isNew) return;
+  await page.waitForSelector('.name-input:focus');
+  await page.keyboard.press('Enter');
 }
 
 export const look: FeatureLook = {
