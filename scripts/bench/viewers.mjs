@@ -1,3 +1,4 @@
+// The 3D viewers. Without a graphics card these rows take minutes, so their name puts them last.
 import { setTimeout as delay } from 'node:timers/promises';
 import { startRun } from '../bench-kit.mjs';
 import { loadModule } from '../load-module.mjs';
