@@ -24,6 +24,7 @@ const start = (port: number) => startHelper({ port, userData, edgeUrl: '', allow
 /** What the link uses of the hub. */
 function createHub(port: number): Hub {
   const messageSender: Partial<Hub['messageSender']> = {
+    releaseOverdueQueues() {},
     resetStopStateForReconnect: () => [],
   };
   const skillsManager: Partial<Hub['skillsManager']> = { async onHelperConnected() {} };
