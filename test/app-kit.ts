@@ -137,15 +137,22 @@ export class AppRun {
     return this.application.log().match(/\[RENDERER\] \{"kind".*/g) ?? [];
   }
 
-  /** Clicks once nothing covers the element: the sidebar, for one, is back only a frame after the settings close. */
+  /**
+   * Clicks once the element stands still and nothing covers it: the sidebar is back only a frame after the settings
+   * close, and a chat scrolls to its end a frame after its turn.
+   */
   async click(selector: string): Promise<void> {
     await this.page.waitForFunction(
-      (wanted) => {
+      async (wanted) => {
         const element = document.querySelector(wanted);
         if (!element) return false;
         element.scrollIntoView({ block: 'nearest' });
+        const before = element.getBoundingClientRect();
+        await new Promise(requestAnimationFrame);
+        await new Promise(requestAnimationFrame);
         const { x, y, width, height } = element.getBoundingClientRect();
-        return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+        const hasMoved = Math.abs(x - before.x) + Math.abs(y - before.y) >= 1;
+        return !hasMoved && element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
       },
       {},
       selector,
