@@ -30,7 +30,8 @@ export interface Application {
 /** Speaks with the browser through the host, which hands the messages on. */
 function transportThrough(host: ChildProcess): ConnectionTransport {
   const transport: ConnectionTransport = {
-    send: (text) => void host.send(JSON.parse(text)),
+    // A host that has just died takes no message; its exit then fails every call that waits.
+    send: (text) => void host.send(JSON.parse(text), () => {}),
     close() {},
   };
   host.on('message', (message) => transport.onmessage?.(JSON.stringify(message)));

@@ -449,6 +449,8 @@ test('a long chat opens at its end and brings in older messages without moving w
   await frames(3);
   expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
 
+  // Between two frames, as a user does: within one, a write that is still due would come before the scroll event.
+  await new Promise((resolve) => setTimeout(resolve));
   scroller.scrollTop = 90;
   const read = list.children[3];
   const text = read?.textContent;
