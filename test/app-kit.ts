@@ -139,7 +139,8 @@ export class AppRun {
 
   /**
    * Clicks once the element stands still and nothing covers it: the sidebar is back only a frame after the settings
-   * close, and a chat scrolls to its end a frame after its turn.
+   * close, and a chat scrolls to its end a frame after its turn. While a fold slides, what stands above it may keep its
+   * place until the chat has no more to scroll, and only then move from under the pointer.
    */
   async click(selector: string): Promise<void> {
     await this.page.waitForFunction(
@@ -152,7 +153,13 @@ export class AppRun {
         await new Promise(requestAnimationFrame);
         const { x, y, width, height } = element.getBoundingClientRect();
         const hasMoved = Math.abs(x - before.x) + Math.abs(y - before.y) >= 1;
-        return !hasMoved && element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+        const isSliding = document
+          .getAnimations()
+          .some(
+            (each) => each instanceof CSSTransition && each.transitionProperty.startsWith('grid-template'),
+          );
+        if (hasMoved || isSliding) return false;
+        return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
       },
       {},
       selector,
