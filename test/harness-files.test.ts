@@ -100,6 +100,11 @@ printf 'x\0' > build/bin; grep -rlI x build | xargs rm
 printf 'b\nZ\n' | LC_ALL=C sort > o; mv -n -f f csv
 mkdir logs; rm f > logs/o; { cd src; rm main.lua; } > p; { grep -q zzz ../csv || echo zzz; } >> ../csv
 ls -lt | head -n 3 && echo "$(ls -t)" && diff f csv | head && rm f
+find src -name none | xargs grep -q x && rm f; find src -name none | xargs -r grep -q x && rm csv; find src -name none | xargs rm -f && rm dos
+grep 'one|id' f > /dev/null && rm f; if grep 'print(x)' src/main.lua && ! grep 'printx+' src/main.lua; then rm csv; fi
+cp f ./f && rm f; cp src/main.lua src/ && rm src/main.lua; cd src; cp ../csv ../src/../csv && rm ../csv; mv old.bak . && rm keep.lua
+echo 'e = "größe 🎮 été" .. e' | tee o p q > r; sed -i 's/\be\b/err/g' o; sed -i 's/\w\+/<&>/g' p; sed -i 's/\W/_/g;s/\Bt/T/' q; grep -ow '[et]' r > s
+tail -n 1 f >> f; sed -n 2p csv >> csv; grep -c a dos >> dos
 `);
 
 describe.skipIf(!runInBash({}, 'sed --version').stdout?.includes('GNU'))('as in Bash', () => {
@@ -210,6 +215,11 @@ rg x -r y src/main.lua > f
 rm f > nope/log
 rm -f f 2> src
 cat src/*.lua > src/main.lua
+cat csv f >> f
+grep one f >> f
+grep -r x src >> src/main.lua
+sed -i 's/\d013//' dos
+sed -i 's/\o015//' dos
 rm -f $(ls src/*.lua)
 tar cf old.tar src; rm -r src
 cmp -s f f || rm f

@@ -88,6 +88,8 @@ export interface Shell extends FileClient {
   distrust(form: string): void;
   /** A `>` around the running command goes into this file, so Bash would have emptied it by now. */
   isBeingReplaced(path: string): boolean;
+  /** Ends the run if a redirection around the running command goes into this file, which it is about to copy from. */
+  refuseOwnOutput(path: string): void;
   /** A real timer. False when the deadline came first and ended the wait. */
   wait(milliseconds: number): Promise<boolean>;
   /**

@@ -33,10 +33,13 @@ export function relativePath(base: string, target: string): string {
 /** A path together with the folder that it is meant from, for telling whether two are the same. */
 export function placeOf(workdir: string, path: string): string {
   const slashed = toSlash(path);
-  return (/^(?:[A-Za-z]:)?\//.test(slashed) ? slashed : `${toSlash(workdir)}/${slashed}`).replace(
-    /\/\.?(?=\/)/g,
-    '',
-  );
+  const absolute = /^(?:[A-Za-z]:)?\//.test(slashed) ? slashed : `${toSlash(workdir)}/${slashed}`;
+  const segments: string[] = [];
+  for (const segment of absolute.replace(/\/\.?(?=\/)/g, '').split('/')) {
+    if (segment === '..' && segments.length > 1) segments.pop();
+    else segments.push(segment);
+  }
+  return segments.join('/') || '/';
 }
 
 export function trimTrailingSlashes(path: string): string {

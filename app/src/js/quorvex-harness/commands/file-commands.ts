@@ -1,7 +1,7 @@
 import { errorMessage } from '../../core/errors.ts';
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
-import { basename, parentOf, toSlash, trimTrailingSlashes } from '../paths.ts';
+import { basename, parentOf, placeOf, toSlash, trimTrailingSlashes } from '../paths.ts';
 import { result, ShellError } from '../results.ts';
 import { joinLines } from '../text.ts';
 import { runLs } from './ls.ts';
@@ -14,6 +14,7 @@ const runCat: CommandHandler = async (shell, args, input) => {
   let text = '';
   for (const path of args) {
     await shell.yieldToUI();
+    shell.refuseOwnOutput(path);
     text += path === '-' ? readAll(input) : await shell.readFile(path);
   }
   return result(text);
@@ -118,6 +119,10 @@ async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]
       return result('', `${name}: cannot create '${target}': Not a directory\n`, 1);
     }
     if (keepsTarget && (await shell.stat(target)).exists) continue;
+    // `cp f lib && rm f` must not take the only copy for a second one.
+    if (placeOf(shell.workdir, source) === placeOf(shell.workdir, target)) {
+      return result('', `${name}: '${source}' and '${target}' are the same file\n`, 1);
+    }
     if (written.has(target)) return result('', `${name}: will not overwrite just-created '${target}'\n`, 1);
     written.add(target);
     if (name === 'mv') await shell.rename(source, target);

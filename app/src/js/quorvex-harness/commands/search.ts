@@ -49,7 +49,7 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const passesGlobs = (path: string) => globs(path) && names(path);
   if (given.has('files')) return runRgFiles(shell, targets, options, passesGlobs);
   if (patterns.length === 0) return result('', '', 1);
-  const matcher = buildSearchMatcher(command, patterns, options, isExact);
+  const matcher = buildSearchMatcher(command, patterns, options, decides);
   if (typeof matcher === 'string') {
     if (isExact) shell.distrust(`this pattern of ${command}`);
     return result('', `${command}: ${matcher}\n`, 2);
@@ -187,6 +187,7 @@ async function searchContent(search: Search, name: string, text: string, showPat
   const isNamed = options.filenameMode === 'automatic' ? showPath : options.filenameMode === 'always';
   const printer = new SearchPrinter(isNamed ? name : undefined, options);
   const needsOne = options.quiet || options.filesWithMatches || options.filesWithoutMatch;
+  if (!needsOne && !options.countOnly) shell.refuseOwnOutput(name);
   const limit = Math.min(options.maxCount, needsOne ? 1 : Number.POSITIVE_INFINITY);
   let output = '';
   let selected = 0;

@@ -91,8 +91,12 @@ const runXargs: CommandHandler = async (shell, args, input) => {
   const placeholder = options.value('I');
   const [name = 'echo', ...initial] = options.operands;
   const output = new OutputCollector(shell.maxOutputBytes);
+  const batches = batchesOf(readAll(input), options);
+  // Nothing runs without items, but a search of no files must not pass for a match.
+  if (batches.length === 0 && (name === 'grep' || name === 'rg') && !options.has('r', 'I'))
+    return result('', '', 1);
   let exitCode = 0;
-  for (const items of batchesOf(readAll(input), options)) {
+  for (const items of batches) {
     if (name === 'xargs' || !shell.isSupportedCommand(name)) return answerMissingCommand(shell, name);
     await shell.yieldToUI();
     const filled = placeholder

@@ -114,6 +114,10 @@ export class ShellRunner extends FileRequests {
     return this.openedAs(path).some(({ append }) => !append);
   }
 
+  refuseOwnOutput(path: string): void {
+    if (this.openedAs(path).length > 0) refuse(`reading ${path} while output goes into it`);
+  }
+
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult> {
     return dispatchCommand(this, name, args, input);
   }

@@ -30,11 +30,12 @@ export function compilePattern(source: string, options: PatternOptions = {}): Pa
   let byCharacter: Expression | undefined;
   let expression = byUnit;
   let checked = '';
+  const needsCharacters = /\\[bBwW]/.test(source) ? /[\x80-\uFFFF]/ : /[\uD800-\uDFFF]/;
   const expressionFor = (text: string): Expression => {
     // Many matches are searched in one long text, so it is looked through only once.
     if (text !== checked) {
       checked = text;
-      if (!/[\uD800-\uDFFF]/.test(text)) expression = byUnit;
+      if (!needsCharacters.test(text)) expression = byUnit;
       else expression = byCharacter ??= compileByCharacter(source, flags, options.longest) ?? byUnit;
     }
     return expression;
@@ -47,18 +48,35 @@ export function compilePattern(source: string, options: PatternOptions = {}): Pa
 
 /**
  * The same pattern in Unicode mode, for texts with characters of two units: replacing half of one would damage the
- * text. `undefined` when that mode refuses the pattern.
+ * text. Its words are those of every alphabet. `undefined` when that mode refuses the pattern.
  */
 function compileByCharacter(source: string, flags: string, longest?: boolean): Expression | undefined {
   // It wants every literal brace and bracket escaped, and nothing that needs no escape.
   const strict = source.replace(/\\[\s\S]|\[(?:\\[\s\S]|[^\]\\])*\]|\{\d+(?:,\d*)?\}|[{}\]]/g, (token) =>
-    token.length === 1 ? `\\${token}` : dropNeedlessEscapes(token),
+    token.length === 1 ? `\\${token}` : widenWords(dropNeedlessEscapes(token)),
   );
   try {
     return new Expression(strict, `${flags}u`, longest);
   } catch {
     return undefined;
   }
+}
+
+const WORD_MEMBERS = '\\p{L}\\p{Nd}_';
+const WORD = `[${WORD_MEMBERS}]`;
+
+/** The engine's words end at the first letter beyond ASCII, so renaming `\be\b` would change "größe". */
+const WORD_ESCAPES: Readonly<Record<string, string>> = {
+  '\\w': WORD,
+  '\\W': `[^${WORD_MEMBERS}]`,
+  // Without alternatives, which would send the whole pattern the slower way.
+  '\\b': `(?!(?<=${WORD})${WORD})(?!(?<!${WORD})(?!${WORD}))`,
+  '\\B': `(?!(?<=${WORD})(?!${WORD}))(?!(?<!${WORD})${WORD})`,
+};
+
+function widenWords(token: string): string {
+  if (!token.startsWith('[')) return WORD_ESCAPES[token] ?? token;
+  return token.replace(/\\[\s\S]/g, (pair) => (pair === '\\w' ? WORD_MEMBERS : pair));
 }
 
 function dropNeedlessEscapes(token: string): string {

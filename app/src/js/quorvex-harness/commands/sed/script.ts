@@ -149,6 +149,9 @@ class ScriptReader {
         throw new ScriptError('unsupported use of an empty pattern');
       return only;
     }
+    // A character by its number would pass for a digit, or a letter, with more digits behind it.
+    const numbered = text.match(/\\[do]\d+|\\./g)?.find((escaped) => escaped.length > 2);
+    if (numbered) throw new ScriptError(`unsupported escape in a pattern: ${numbered}`);
     const source = sedRegexToPattern(
       withBackslashesInSets(text).replace(/\\\\|(?:\\x[89a-f][\da-f])+/gi, decodeHighBytes),
       extended,
