@@ -1,3 +1,4 @@
+import { accountKeyOfChat } from '../../core/account-key.ts';
 import type { TurnExecution, UnsentTurn } from '../../core/contracts/conversation.ts';
 import type { SkillPromptFields } from '../../core/contracts/settings.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -81,7 +82,7 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
     prompt: request.prompt,
     session_id: chat.id,
     provider,
-    api_key: project ? project.apiKey || hub.apiKey : hub.getEffectiveApiKey(),
+    api_key: accountKeyOfChat(hub, chat.id),
     project_dir: (project ? project.workingDir : hub.projectDir) || undefined,
     model,
     reasoning_level: hub.getReasoningLevelForModel(model),

@@ -1,6 +1,7 @@
 /** The way of a prompt into its chat's timeline and onto the helper's socket. */
 
 import { findSlashCommand } from '../../composer/slash-commands.ts';
+import { accountKeyOfChat } from '../../core/account-key.ts';
 import type {
   ExecutionSelection,
   SendOptions,
@@ -26,6 +27,9 @@ import { buildMessageForChat } from './turn-frame.ts';
 import type { TurnRecords } from './turn-records.ts';
 
 export const NOT_CONNECTED = 'Not connected to server';
+
+const KEY_CHANGED =
+  'Your API key changed while this message was waiting, so it was not sent. Please send it again.';
 
 const MAX_TITLE_LENGTH = 50;
 
@@ -214,7 +218,9 @@ export class TurnStart {
       .then(() => null, readSetupFailure);
     if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
-    if (failure) endTurnHere(this.hub, chat.id, 'unsent', failure);
+    // The old key is no longer the user's to spend, and the new one may lead into another game.
+    const hasOtherKey = accountKeyOfChat(this.hub, chat.id) !== turn.frame.api_key;
+    if (failure || hasOtherKey) endTurnHere(this.hub, chat.id, 'unsent', failure ?? KEY_CHANGED);
     else this.write(turn);
   }
 
