@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { getHelperSetup, postHelperSetup } from './helper-setup.ts';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const WS_URL = 'wss://helper.example/ws';
 
@@ -50,4 +53,39 @@ test('a question that the helper never answers gives its connection back', async
     return new Response('{}');
   });
   await expect(getHelperSetup(WS_URL, '/setup/x')).rejects.toThrow('Too late');
+});
+
+test.each([
+  ['before its answer', 0],
+  ['in the middle of its download', 3],
+])('an install that hangs %s is given up, however long it may go on', async (_case, reports) => {
+  vi.useFakeTimers();
+  const REPORT_EVERY_MS = 9 * 60_000;
+  let request: AbortSignal | null | undefined;
+  vi.stubGlobal('fetch', (_address: string, { signal }: RequestInit) => {
+    request = signal;
+    return new Promise((resolve, reject) => {
+      signal?.addEventListener('abort', () => reject(signal.reason));
+      const body = new ReadableStream({
+        start(stream) {
+          const event = new TextEncoder().encode('event: progress\ndata: {}\n\n');
+          for (let n = 1; n <= reports; n++) setTimeout(() => stream.enqueue(event), n * REPORT_EVERY_MS);
+          signal?.addEventListener('abort', () => stream.error(signal.reason));
+        },
+      });
+      if (reports > 0) resolve(new Response(body, { headers: { 'content-type': 'text/event-stream' } }));
+    });
+  });
+  const ended = vi.fn();
+  postHelperSetup(WS_URL, '/setup/x', undefined, { onProgress() {} }).then(ended, ended);
+  await vi.advanceTimersByTimeAsync((reports + 1) * REPORT_EVERY_MS);
+  expect(ended).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(REPORT_EVERY_MS);
+  // Neither a broken stream, which is asked for again, nor a helper out of reach, whose work the host takes over.
+  expect(ended).toHaveBeenCalledWith({
+    success: false,
+    timedOut: true,
+    error: expect.stringContaining('no progress'),
+  });
+  expect(request?.aborted).toBe(true);
 });

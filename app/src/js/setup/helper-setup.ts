@@ -21,6 +21,11 @@ const NO_STREAM =
 /** Questions are asked again and again, and six unanswered ones hold every connection that could save a chat. */
 const QUESTION_TIMEOUT_MS = 15_000;
 
+/** An install may take any time on a slow line, but one that tells nothing for so long hangs. */
+const INSTALL_SILENCE_LIMIT_MS = 10 * 60_000;
+const INSTALL_HANGS =
+  'The installation made no progress for 10 minutes. Check your connection and try again.';
+
 /** Computed for every request: the first ones come before the hub knows the address. */
 export async function getHelperHttpBase(wsUrl: string | null): Promise<string> {
   return wsUrlToHttpBase(wsUrl || (await shellBridge()?.getWsUrl()));
@@ -35,11 +40,38 @@ export async function getHelperSetup(wsUrl: string | null, path: string): Promis
   return readResult(await askHelper(wsUrl, path));
 }
 
+/** A request for progress is taken back when none comes any more. */
 export async function postHelperSetup(
   wsUrl: string | null,
   path: string,
   body?: object,
-  { signal, onProgress, streamClosedError = STREAM_BROKE_OFF }: SetupRequestOptions = {},
+  options: SetupRequestOptions = {},
+): Promise<SetupResult> {
+  const { onProgress, signal } = options;
+  if (!onProgress) return post(wsUrl, path, body, options);
+  const silence = new AbortController();
+  const hangs = new Promise<SetupResult>((resolve) => {
+    silence.signal.onabort = () => resolve({ success: false, timedOut: true, error: INSTALL_HANGS });
+  });
+  const startTimer = () => setTimeout(() => silence.abort(), INSTALL_SILENCE_LIMIT_MS);
+  let timer = startTimer();
+  const request = post(wsUrl, path, body, {
+    ...options,
+    signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
+    onProgress(progress) {
+      clearTimeout(timer);
+      timer = startTimer();
+      onProgress(progress);
+    },
+  });
+  return Promise.race([hangs, request]).finally(() => clearTimeout(timer));
+}
+
+async function post(
+  wsUrl: string | null,
+  path: string,
+  body: object | undefined,
+  { signal, onProgress, streamClosedError = STREAM_BROKE_OFF }: SetupRequestOptions,
 ): Promise<SetupResult> {
   const headers = new Headers();
   if (onProgress) headers.set('Accept', 'text/event-stream');
