@@ -18,6 +18,8 @@ export default defineConfig({
     hookTimeout: TIMEOUT_MS,
     expect: { poll: { timeout: TIMEOUT_MS / 2 } },
     setupFiles: ['test/patience.ts'],
+    // Read only here, not in the project that it concerns.
+    browser: { connectTimeout: 3 * TIMEOUT_MS },
     // What a test logs is shown when it fails.
     silent: 'passed-only',
     projects: [
@@ -41,7 +43,6 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            connectTimeout: 3 * TIMEOUT_MS,
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? 'chromium' } }),
             instances: [{ browser: 'chromium', viewport: { width: 1200, height: 800 } }],
           },
