@@ -163,6 +163,14 @@ test('for two minutes the edge can’t undo a switch of the route', () => {
   expect(hub.useQuorvexCredits).toBe(false);
 });
 
+test('a recent switch of the route doesn’t spend the credits of the next account', () => {
+  hub.recordAiModeUserChoice(true);
+  sync.applySettingsValues({ use_quorvex_credits: true }, 'ui_optimistic');
+  hub.apiKey = 'another';
+  sync.applySettingsValues({ use_quorvex_credits: false }, 'edge_load');
+  expect(hub.useQuorvexCredits).toBe(false);
+});
+
 test.each([
   ['was refused', 500, 'test-key', false],
   ['was refused, under another key now', 500, 'another', true],

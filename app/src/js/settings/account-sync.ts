@@ -178,7 +178,7 @@ export class AccountSync {
     const number = ++this.autoPlaytestChoices;
     const apiKey = this.hub.getEffectiveApiKey();
     if (!apiKey) return;
-    holdAiModeUserChoiceUntilSaved(this.hub, value);
+    holdAiModeUserChoiceUntilSaved(value);
     void this.routeWriter.push({ value, apiKey, number });
   }
 

@@ -15,8 +15,10 @@ interface AiModeUserChoice {
   /** True: the managed route. */
   value: boolean;
   untilMs: number;
-  /** A digest of the account key whose settings don't hold the choice yet. */
-  unsavedFor?: string;
+  /** A digest of the key under which it was made. Another account has its own route. */
+  account?: string;
+  /** The account's settings don't hold the choice yet. */
+  isUnsaved?: boolean;
 }
 
 /** Holds for this run even when the storage refuses it. */
@@ -25,9 +27,14 @@ let choice: AiModeUserChoice | null = null;
 function hydrateAiModeUserChoice(): AiModeUserChoice | null {
   const stored = getJSON(KEYS.aiModeUserChoice, null);
   if (!isRecord(stored)) return null;
-  const { value, untilMs, unsavedFor } = stored;
+  const { value, untilMs, account, isUnsaved } = stored;
   if (typeof value !== 'boolean' || typeof untilMs !== 'number') return null;
-  return { value, untilMs, unsavedFor: typeof unsavedFor === 'string' ? unsavedFor : undefined };
+  return {
+    value,
+    untilMs,
+    account: typeof account === 'string' ? account : undefined,
+    isUnsaved: isUnsaved === true,
+  };
 }
 
 function currentChoice(): AiModeUserChoice | null {
@@ -43,27 +50,29 @@ function remember(next: AiModeUserChoice): void {
 const accountOf = (hub: Hub): string => String(hashStringInto(EMPTY_TEXT_HASH, hub.getEffectiveApiKey()));
 
 /** From before the write, so that one which hangs, or ends with the page, counts as failed too. */
-export function holdAiModeUserChoiceUntilSaved(hub: Hub, managed: boolean): void {
+export function holdAiModeUserChoiceUntilSaved(managed: boolean): void {
   const chosen = currentChoice();
-  if (chosen?.value === managed) remember({ ...chosen, unsavedFor: accountOf(hub) });
+  if (chosen?.value === managed) remember({ ...chosen, isUnsaved: true });
 }
 
 /** The edge is known to hold this route. */
 export function confirmAiModeUserChoice(managed: boolean): void {
   const chosen = currentChoice();
-  if (chosen?.unsavedFor && chosen.value === managed) remember({ ...chosen, unsavedFor: undefined });
+  if (chosen?.isUnsaved && chosen.value === managed) remember({ ...chosen, isUnsaved: false });
 }
 
 export const aiModeChoice: AiModeChoiceOperations & ThisType<Hub> = {
   recordAiModeUserChoice(useCredits) {
-    remember({ value: useCredits, untilMs: Date.now() + CHOICE_HOLDS_MS });
+    remember({ value: useCredits, untilMs: Date.now() + CHOICE_HOLDS_MS, account: accountOf(this) });
   },
   shouldPreserveLocalAiModeChoice(source, incoming) {
     const chosen = currentChoice();
     if (!chosen || !source.trim().toLowerCase().startsWith('edge')) return false;
-    const isUnsaved = chosen.unsavedFor === accountOf(this);
-    // Another account has its own route.
-    if (chosen.unsavedFor && !isUnsaved) remember({ ...chosen, unsavedFor: undefined });
-    return incoming !== chosen.value && (isUnsaved || Date.now() < chosen.untilMs);
+    if (chosen.account && chosen.account !== accountOf(this)) {
+      // The route in force becomes the other account's, so nothing is left to preserve on the way back.
+      remember({ value: chosen.value, untilMs: 0 });
+      return false;
+    }
+    return incoming !== chosen.value && (chosen.isUnsaved || Date.now() < chosen.untilMs);
   },
 };
