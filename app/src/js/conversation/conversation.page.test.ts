@@ -382,6 +382,13 @@ test.each([
   expect(button.classList).not.toContain('stop-mode');
 });
 
+test('a turn that is being stopped gets no word on a lost connection: the next one ends it', () => {
+  type('one');
+  hub.stopInference();
+  hub.messageSender.abandonTurn('a', 'disconnected');
+  expect([hub.messageSender.resetStopStateForReconnect(), texts(a)]).toEqual([['a'], ['one']]);
+});
+
 test('the "done" behind an error ends neither the next turn nor one that waits for its runtime', async () => {
   vi.stubGlobal('shellBridge', {
     getCodexCliStatus: async () => ({ installed: true }),

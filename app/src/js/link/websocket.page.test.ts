@@ -126,6 +126,18 @@ test('a missing helper is tried ever more rarely, and reported once', async () =
   );
 });
 
+test('the turns of a helper that stays away end before the user is asked to restart', async () => {
+  FakeSocket.last.open();
+  store.startProcessing('chat-1');
+  store.startProcessing('chat-3');
+  steps = [];
+  await failTimes(3);
+  const beforeModal = [...steps];
+  await failTimes(1);
+  store.clearAllProcessing();
+  expect([beforeModal, modal()?.className, steps]).toEqual([[], '', ['abandon chat-1']]);
+});
+
 test('after a drop the first two retries come equally soon', async () => {
   FakeSocket.last.open();
   await failTimes(3);

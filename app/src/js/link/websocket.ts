@@ -194,7 +194,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   private clearStaleStateOnReconnect(): string[] {
     const { hub } = this;
     const sender = hub.messageSender;
-    const abandoned = [...hub.store.get('processingChatIds')].filter((id) => !sender.isAwaitingRuntime(id));
+    const abandoned = this.chatsWithSentTurns();
     if (abandoned.length > 0) this.log('ws_clear_processing', { count: abandoned.length });
     // These end first: the user has asked for it, and needs no word on the connection.
     const stoppedChats = sender.resetStopStateForReconnect();
@@ -204,6 +204,11 @@ export class WebSocketManager implements WebSocketManagerApi {
       hub.clearPlaytestState('reconnect');
     }
     return stoppedChats;
+  }
+
+  private chatsWithSentTurns(): string[] {
+    const { store, messageSender } = this.hub;
+    return [...store.get('processingChatIds')].filter((id) => !messageSender.isAwaitingRuntime(id));
   }
 
   // ---- a lost or failed one
@@ -216,7 +221,11 @@ export class WebSocketManager implements WebSocketManagerApi {
       this.resetRetryButton();
       showRestartStep();
     }
-    if (this.connectAttempts >= ATTEMPTS_BEFORE_MODAL) this.showErrorModal();
+    if (this.connectAttempts >= ATTEMPTS_BEFORE_MODAL) {
+      // The user is about to restart, and no later connection would tell these chats what became of their turns.
+      for (const id of this.chatsWithSentTurns()) this.hub.messageSender.abandonTurn(id, 'disconnected');
+      this.showErrorModal();
+    }
     const delayMs = this.computeReconnectDelay();
     this.state = 'backoff';
     this.log('ws_reconnect_scheduled', { attempt: this.connectAttempts + 1, delay_ms: delayMs });

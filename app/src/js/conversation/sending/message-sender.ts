@@ -176,6 +176,8 @@ export class MessageSender implements MessageSenderApi {
 
   abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void {
     if (!this.hub.isChatProcessing(chatId)) return;
+    // The next connection ends its stop, and sends what waits behind it.
+    if (reason === 'disconnected' && this.running.isStopping(chatId)) return;
     this.stopping.markTurnEndUnconfirmed(chatId);
     endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? CONNECTION_LOST : '');
   }
