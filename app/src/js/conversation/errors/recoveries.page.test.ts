@@ -256,6 +256,21 @@ test('a compact waits for the running turn; one that fails says so, resets nothi
   expect(hub.frames.map((frame) => 'type' in frame && frame.type)).toEqual([false, 'compact', 'compact']);
 });
 
+test('without a key nothing is sent, and the retry of a compact is still a compact once there is one', () => {
+  chooseCodex();
+  type('one');
+  finish();
+  type('/compact');
+  failRoute();
+  hub.apiKey = '';
+  button('Retry now')?.click();
+  expect([sent(), hub.isChatProcessing('a')]).toEqual([['one', '/compact'], false]);
+  expect(list.textContent).toContain('Please add your Studio API key');
+  hub.apiKey = 'another-key';
+  button('Retry now')?.click();
+  expect(sent()).toEqual(['one', '/compact', '/compact']);
+});
+
 test("a turn that never leaves keeps the other provider's session, and a prompt without text blocks nothing", () => {
   Object.assign(chat, {
     claudeSessionId: 's',
@@ -294,8 +309,10 @@ test.each<[(SetupResult | null)[], string, boolean]>([
   chooseCodex();
   type('one');
   fail('Signed out', 'codex_auth_expired');
+  hub.refreshModelOptions = vi.fn(async () => {});
   button('Sign in to ChatGPT again')?.click();
   await pass(11 * 60_000);
+  expect(hub.refreshModelOptions).toHaveBeenCalledTimes(offersRetry ? 1 : 0);
   expect(ask).toHaveBeenCalledTimes(answers.length);
   expect(list.textContent).toContain(status);
   expect(button('Retry message')?.classList.contains('hidden')).toBe(!offersRetry);

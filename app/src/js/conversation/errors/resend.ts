@@ -16,7 +16,7 @@ function promptToResend(timeline: readonly TimelineItem[]): ResentPrompt | null 
   const index = timeline.findLastIndex(({ type }) => type === 'user');
   const since = timeline.slice(index + 1);
   // A compact leaves no prompt of its own, and the one before it has had its answer.
-  if (since.findLast((item) => item.type === 'error')?.failedCompact) {
+  if (since.some((item) => item.type === 'error' && item.failedCompact)) {
     return { content: '/compact', images: [], wasAnswered: false };
   }
   const prompt = timeline[index];

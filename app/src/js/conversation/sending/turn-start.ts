@@ -28,6 +28,7 @@ import type { TurnRecords } from './turn-records.ts';
 
 export const NOT_CONNECTED = 'Not connected to server';
 
+const NO_KEY = 'Please add your Studio API key in Settings, then send your message again.';
 const KEY_CHANGED =
   'Your API key changed while this message was waiting, so it was not sent. Please send it again.';
 
@@ -106,6 +107,11 @@ export class TurnStart {
     hub.saveProjects();
     this.markRunning(chat, options.submittedAt);
     reportTurnStart(hub, frame);
+    if (!frame.api_key) {
+      // A retry or a queued prompt: the key may have been removed since the composer asked for it.
+      endTurnHere(hub, chat.id, 'unsent', NO_KEY);
+      return false;
+    }
     if (!selection.useQuorvexCredits) return this.write(turn);
     hub.quorvexHarness.warmParser();
     void this.writeWhenRuntimeIsReady(turn);

@@ -74,16 +74,18 @@ function createReinstallControls(hub: Hub): HTMLElement[] {
 }
 
 async function reinstallClaudeCliFromChatCta(
-  { setupFlow }: Hub,
+  hub: Hub,
   button: HTMLButtonElement,
   status: HTMLElement,
 ): Promise<void> {
+  const { setupFlow } = hub;
   showButton(button, 'Reinstalling Claude Code...', 'busy');
   showStatus(status, 'Downloading the latest official build and verifying it — this can take a minute.');
   const { success, version, error } = await setupFlow.reinstallClaudeCliViaHelper({
     onProgress: (progress) => showStatus(status, setupFlow.formatClaudeReinstallProgress(progress)),
   });
   if (success) {
+    void hub.refreshModelOptions();
     showButton(button, 'Claude Code reinstalled', 'spent');
     showStatus(
       status,

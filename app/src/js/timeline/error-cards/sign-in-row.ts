@@ -115,6 +115,8 @@ async function startCodexLoginFromChatCta(hub: Hub, { signIn, retry, status }: C
     offerFocus(signIn);
     return;
   }
+  // The picker leaves out the models of a provider that was signed out.
+  void hub.refreshModelOptions();
   retry.classList.remove('hidden');
   offerFocus(retry);
   if (outcome === 'timeout') {
