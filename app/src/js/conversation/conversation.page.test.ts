@@ -341,12 +341,13 @@ test('managed turns wait for one installation of their runtime, and a stopped on
 test.each(['another-key', ''])(
   'a turn that waits for its runtime is not sent once the key has become "%s"',
   async (key) => {
-    const status = Promise.withResolvers<{ installed: boolean }>();
-    vi.stubGlobal('shellBridge', { getCodexCliStatus: () => status.promise, installCodexCli() {} });
+    vi.stubGlobal('shellBridge', {
+      getCodexCliStatus: async () => ({ installed: true }),
+      installCodexCli() {},
+    });
     hub.updateModelSelection({ useQuorvexCredits: true });
     type('one');
     hub.apiKey = key;
-    status.resolve({ installed: true });
     await vi.waitFor(() => expect([...sent(), ...ends.map(({ reason }) => reason)]).not.toEqual([]));
     expect([sent(), hub.isChatProcessing('a')]).toEqual([[], false]);
     expect(texts(a)).toEqual(['one', expect.stringContaining('API key changed')]);
