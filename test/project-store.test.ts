@@ -482,29 +482,118 @@ test.each([
   },
 );
 
-test('a chat that is deleted during its first save stays deleted after a hand-over', async () => {
+const NOTE = 'projects/unlisted.json';
+
+async function filesWith(text: string): Promise<string[]> {
+  const names = await readdir(inData('projects'), { recursive: true });
+  const files = names.filter((name) => name.endsWith('.json'));
+  const texts = await Promise.all(files.map((name) => read(`projects/${name}`)));
+  return files.filter((_, index) => texts[index]?.includes(text));
+}
+
+test('the second of two hand-overs holds against a commit that lands last', async () => {
   const page = await store('chat-1');
-  page.store.addChat('default', testChat('chat-2'));
+  const chat = await page.chat('chat-1');
+  chat.title = 'Committed';
+  const finish = await holdSave(page);
+  chat.title = 'First';
+  page.manager.handOverUnsaved();
+  await finish();
+  chat.title = 'Second';
+  page.manager.handOverUnsaved();
+  await page.end();
+  expect(await (await openPage()).chat('chat-1')).toMatchObject({ title: 'Second' });
+});
+
+test('a chat that is deleted during its first save leaves no text behind, though that save lands last', async () => {
+  const page = await store('chat-1');
+  const chat = testChat('chat-2', 1, { title: 'Secret' });
+  page.store.addChat('default', chat);
   const finish = await holdSave(page);
   page.store.removeChat('chat-2');
   page.manager.handOverUnsaved();
-  await finish();
+  await page.end();
+  await writeFile(inData(chatFile('chat-2')), JSON.stringify({ ...chat, storageRevision: 1 }));
+  void finish();
+  vi.mocked(fetch).mockRestore();
+
   expect(chatIds(await openPage())).toEqual(['chat-1']);
+  await vi.waitFor(async () => expect(await filesWith('chat-2')).toEqual([]));
 });
 
-test('a page that doesn’t know the stored list hands over its chats, but no list', async () => {
+const BUSY: Fault = {
+  route: 'POST /storage/v1/load',
+  where: { kind: 'manifest' },
+  effect: 'answer',
+  status: 503,
+  json: { success: false, status: 'read_error', code: 'STORAGE_BUSY' },
+};
+
+test.each<[string, (page: StorePage) => unknown]>([
+  ['saves', (page) => page.save()],
+  ['hands over', (page) => page.manager.handOverUnsaved()],
+])('what a page %s while the stored list is unreadable is listed by the next ones', async (_name, keep) => {
+  const before = await store('chat-1');
+  Object.assign(before.projects[0] ?? {}, { customPrompt: 'Be kind' });
+  await before.save();
+  const stored = await read(MANIFEST);
+  switches.faults = [BUSY];
+
+  const first = await openPage({ startWaitMs: 0 });
+  const project = {
+    id: 'p',
+    name: 'P',
+    expanded: true,
+    createdAt: 1,
+    workingDir: null,
+    apiKey: 'qvx_secret',
+  };
+  first.projects.push({ ...project, chats: [testChat('chat-2'), testChat('chat-3')] });
+  first.manager.saveToLocal();
+  await keep(first);
+  await first.end();
+
+  const second = await openPage({ startWaitMs: 0 });
+  expect(chatIds(second)).toEqual(['chat-2', 'chat-3']);
+  second.store.removeChat('chat-3');
+  second.store.addChat('default', testChat('chat-4'));
+  await keep(second);
+  await second.end();
+  expect(await read(MANIFEST)).toBe(stored);
+  expect(await filesWith('qvx_secret')).toEqual([]);
+
+  switches = {};
+  const third = await openPage();
+  expect(third.projects).toMatchObject([{ customPrompt: 'Be kind' }, { name: 'P' }]);
+  await vi.waitFor(() => expect(read(NOTE)).rejects.toThrow('ENOENT'));
+  expect(await filesWith('chat-3')).toEqual([]);
+  const last = await openPage();
+  expect(chatIds(last)).toEqual(['chat-1', 'chat-2', 'chat-4']);
+  for (const id of chatIds(last)) expect((await last.chat(id)).timeline).toHaveLength(1);
+});
+
+test('a hand-over leaves a damaged manifest in its place, and its chat is listed all the same', async () => {
   await store('chat-1');
-  const before = await read(MANIFEST);
-  const json = { success: false, status: 'read_error', code: 'STORAGE_BUSY' };
-  switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 503, json }];
-  const page = await openPage({ startWaitMs: 0 });
+  await writeFile(inData(MANIFEST), '{"version":2,"proj');
+  switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 404 }];
+  const page = await openPage();
   page.store.addChat('default', testChat('chat-2'));
   page.manager.saveToLocal();
   page.manager.handOverUnsaved();
-  await pendingFileWork();
-  expect(await read(MANIFEST)).toBe(before);
-  expect(await read(chatFile('chat-2'))).toContain('Reply 0');
-  // Nothing of this page may outlast the test.
-  switches.faults = [];
-  await vi.waitFor(async () => expect(await read(MANIFEST)).toContain('chat-2'));
+  await page.end();
+  expect(await read(MANIFEST)).toBe('{"version":2,"proj');
+  const again = await openPage();
+  expect(chatIds(again)).toEqual(['chat-2']);
+  await again.end();
+});
+
+test('a page that goes during start-up hands over what was made, beside what was stored', async () => {
+  await store('chat-1');
+  const page = await StorePage.starting({ userData, helperPort: helper.port });
+  const project = { id: 'p', name: 'P', expanded: true, createdAt: 1, workingDir: null };
+  page.projects.push({ ...project, chats: [testChat('chat-2')] });
+  page.manager.saveToLocal();
+  page.manager.handOverUnsaved();
+  await page.end();
+  expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
 });

@@ -115,3 +115,12 @@ test.each([
   await run.waitForText(how, '#chat-list');
   expect(await stored(`${projectId}/chats/${chatId}.json`)).toContain(how);
 });
+
+test('a chat that a hanging helper hasn’t taken is kept when the application is told to end', async () => {
+  await run.setSwitches({ ...SWITCHES, faults: [{ route: 'POST /storage/v1/commit', effect: 'hang' }] });
+  await run.ask('a last gem');
+  await run.waitForText('Gems too.');
+  await endAndStart(() => run.application.host.kill('SIGTERM'));
+  await run.waitForText('a last gem', '#chat-list');
+  await run.setSwitches(SWITCHES);
+});

@@ -1,5 +1,5 @@
 /** The page's store without a page: what it uses of the hub, and a host that keeps files. */
-import { deleteFile, readFile, writeFile } from '../app/lib/window/page-files.ts';
+import { deleteFile, pendingFileWork, readFile, writeFile } from '../app/lib/window/page-files.ts';
 import { ProjectSyncManager } from '../app/src/js/chats/storage/project-sync-manager.ts';
 import type { Chat, Project } from '../app/src/js/core/records.ts';
 import { createTestHub, type TestHub } from '../app/src/js/testing/test-hub.ts';
@@ -17,17 +17,17 @@ export class StorePage {
   readonly hub: TestHub;
   /** What the user is told of chats that don't show. */
   problem: string | null = null;
+  private readonly bridge: object;
 
   private constructor({ userData, helperPort, secrets = new Map(), startWaitMs }: StorePageOptions) {
-    Object.assign(globalThis, {
-      shellBridge: {
-        getUserDataPath: async () => userData,
-        getWsUrl: async () => `ws://localhost:${helperPort}/ws`,
-        readFile,
-        writeFile,
-        deleteFile,
-      },
-    });
+    this.bridge = {
+      getUserDataPath: async () => userData,
+      getWsUrl: async () => `ws://localhost:${helperPort}/ws`,
+      readFile,
+      writeFile,
+      deleteFile,
+    };
+    Object.assign(globalThis, { shellBridge: this.bridge });
     this.secrets = secrets;
     this.hub = createTestHub({ chats: [] });
     // As start-up finds them.
@@ -45,11 +45,24 @@ export class StorePage {
     if (startWaitMs !== undefined) this.manager.startWaitMs = startWaitMs;
   }
 
-  static async open(options: StorePageOptions): Promise<StorePage> {
+  /** Start-up has read the tree, and has yet to put it into the store. */
+  static async starting(options: StorePageOptions): Promise<StorePage> {
     const page = new StorePage(options);
     await page.manager.loadWithSync();
+    return page;
+  }
+
+  static async open(options: StorePageOptions): Promise<StorePage> {
+    const page = await StorePage.starting(options);
     page.manager.seedStore();
     return page;
+  }
+
+  /** Nothing more of this page reaches the host or the helper. What is on its way arrives. */
+  async end(): Promise<void> {
+    const never = () => new Promise(() => {});
+    Object.assign(this.bridge, { getWsUrl: never, readFile: never, writeFile: never, deleteFile: never });
+    await pendingFileWork();
   }
 
   get store(): TestHub['store'] {

@@ -130,6 +130,14 @@ test('an import joins the chat at once and drops the scene; the last scene joins
   expect(all('.blender-live-dock')[0]?.checkVisibility()).toBe(false);
 });
 
+test('the scene of a turn that an exit cuts off stays with the chat, once', () => {
+  receive('first');
+  receive('last');
+  hub.statusManager.markStepsAsCutOff();
+  hub.statusManager.markStepsAsCutOff();
+  expect(chat.timeline).toMatchObject([{ type: 'blender_preview', path: 'last' }]);
+});
+
 test("a scene that comes after its turn is that turn's last, and doesn't wait for the next", async () => {
   hub.stopProcessingChat(chat.id);
   for (const path of ['late', 'later', 'later']) receive(path);

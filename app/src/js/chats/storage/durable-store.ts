@@ -12,7 +12,8 @@ import { type LoadedTree, loadFromStorage } from './load-tree.ts';
 import { mergeStoredTree } from './merge-tree.ts';
 import type { TreeContext } from './project-tree.ts';
 import { type HostFiles, type StorageClient, UNAVAILABLE } from './storage-client.ts';
-import type { StorePaths } from './store-paths.ts';
+import type { ChatTarget, StorePaths } from './store-paths.ts';
+import { type Unlisted, UnlistedNote } from './unlisted.ts';
 
 const FIRST_READ_PAUSE_MS = 250;
 const LONGEST_READ_PAUSE_MS = 10_000;
@@ -32,6 +33,9 @@ export class DurableStore {
   private localStorageIsSource = false;
   private legacyFileIsGone = false;
   private handOverIsSettled: Promise<void> | undefined;
+  /** Since the running save began, which therefore is the older of the two. */
+  private hasHandedOver = false;
+  private readonly unlisted: UnlistedNote;
   private readonly hydratingChats = new Map<string, Promise<LoadedChat>>();
 
   constructor(
@@ -40,14 +44,38 @@ export class DurableStore {
     private readonly paths: StorePaths,
     private readonly context: TreeContext,
     private readonly isRemoved: IsRemoved,
-  ) {}
+  ) {
+    this.unlisted = new UnlistedNote(files, paths);
+  }
+
+  /** Takes up what the page before has left undone. Only the host is waited for, never the helper. */
+  async open(): Promise<Unlisted | null> {
+    this.handOverIsSettled = this.client
+      .settleContestedHandOver()
+      .catch((error: unknown) => console.error('[STORAGE] Failed to settle the last hand-over:', error));
+    const left = await this.unlisted.read(this.context);
+    if (left) this.expectFiles(left.projects, left.removed);
+    return left;
+  }
+
+  /** From now on these chats may have a file, which their removal must not leave behind. */
+  private expectFiles(projects: readonly Project[], others: readonly ChatTarget[] = []): void {
+    const chats = new Map([...storeOfTree(projects, this.paths).chats, ...this.known.chats]);
+    for (const target of others) chats.set(this.paths.chat(target.project_id, target.chat_id), { target });
+    this.known = { ...this.known, chats };
+  }
+
+  private noteUnlisted(projects: readonly Project[] | null): Promise<void> {
+    const targets = [...this.known.chats.values()].map(({ target }) => target);
+    return this.unlisted.write(
+      projects,
+      targets.filter(({ chat_id }) => this.isRemoved(chat_id)),
+    );
+  }
 
   /** Reads the stored tree, however long the helper keeps the page waiting. */
   async readTree(onUnreadable: () => void): Promise<LoadedTree> {
     const { client, files, paths, context } = this;
-    this.handOverIsSettled ??= client
-      .settleContestedHandOver()
-      .catch((error: unknown) => console.error('[STORAGE] Failed to settle the last hand-over:', error));
     await this.handOverIsSettled;
     for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
       const tree = await loadFromStorage({ client, files, paths, context });
@@ -90,6 +118,7 @@ export class DurableStore {
   /** True once everything is in the store. */
   async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<boolean> {
     const { treeIsKnown } = this;
+    this.expectFiles(projects);
     const result = await writeStorageSnapshot(this.client, this.paths, {
       projects,
       dirtyChatIds,
@@ -103,24 +132,30 @@ export class DurableStore {
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
+    if (!this.hasHandedOver) await this.noteUnlisted(result.known.manifest === null ? projects : null);
     if (result.committed) await this.cleanUp();
     return result.committed;
   }
 
   /** A save without a single pause, and without a word on how it went. */
   handOver(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): void {
+    this.hasHandedOver = true;
+    this.expectFiles(projects);
     const { known, isRemoved } = this;
     const mayDelete = !this.storageRecoveryPending;
     const request = { projects, dirtyChatIds, known, isRemoved, mayDelete };
-    handOverSnapshot(
+    const isListed = handOverSnapshot(
       this.client,
       this.paths,
       request,
       this.treeIsKnown && this.damagedManifest === undefined,
     );
+    // The host deletes no backups, and a first commit that is on its way may make the file anew.
+    void this.noteUnlisted(isListed ? null : projects);
   }
 
   resumeAfterHandOver(): Promise<void> {
+    this.hasHandedOver = false;
     return this.client.resumeAfterHandOver();
   }
 
@@ -176,6 +211,7 @@ export class DurableStore {
 
   /** Everything is in the store now. */
   private async cleanUp(): Promise<void> {
+    await this.client.dropContestedCopy();
     this.legacyFileIsGone ||= await deleteLegacyProjectsFile(this.files, this.paths.legacy);
     if (this.localStorageIsSource) forgetLocalStorageTree();
     this.localStorageIsSource = false;

@@ -143,13 +143,16 @@ async function deleteStaleChat(client: StorageClient, path: string, { target }: 
   return result.success;
 }
 
-/** What a flush would write, all at once and past the helper: the page won't live to hear any answer. */
+/**
+ * What a flush would write, all at once and past the helper: the page won't live to hear any answer. False when the
+ * manifest wasn't among it.
+ */
 export function handOverSnapshot(
   client: StorageClient,
   paths: StorePaths,
   request: Pick<FlushRequest, 'projects' | 'dirtyChatIds' | 'known' | 'isRemoved' | 'mayDelete'>,
   mayReplaceManifest: boolean,
-): void {
+): boolean {
   const { known, dirtyChatIds } = request;
   const { entries, stale, hasLostChats } = compareWithStore(paths, request);
   for (const { path, target, chat } of entries) {
@@ -158,8 +161,9 @@ export function handOverSnapshot(
       client.handOver(target, storedRecord(chat));
     }
   }
-  if (!mayReplaceManifest || hasLostChats) return;
+  if (!mayReplaceManifest || hasLostChats) return false;
   // Also one that seems unchanged: a running save may be about to write a list that has been taken back since.
   client.handOver({ kind: 'manifest' }, JSON.parse(serializeManifest(request.projects, paths)));
   if (request.mayDelete) for (const [, { target }] of stale) client.handOver(target, null);
+  return true;
 }

@@ -26,6 +26,8 @@ import { StorageClient } from './storage-client.ts';
 import { StorePaths } from './store-paths.ts';
 
 const EXIT_RETRY_PAUSE_MS = 250;
+/** Half of the time that the host gives; the other half is for handing over what the helper hasn't taken. */
+const EXIT_PATIENCE_MS = 1500;
 
 /** Keeps the page's projects and chats in the durable store. */
 export class ProjectSyncManager implements ProjectSyncManagerApi {
@@ -94,14 +96,26 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     await this.initFilesystem();
     console.log('[SYNC] loadProjectsWithSync: Loading from filesystem...');
     if (this.durable) {
+      await this.takeUpUnlisted(this.durable);
       await atMost(this.openTree(this.durable), this.startWaitMs);
       if (this.durable.treeIsKnown) return;
-      this.hub._projects = [createDefaultProject()];
+      if (this.hub._projects.length === 0) this.hub._projects = [createDefaultProject()];
       this.setLoadProblem('unreadable');
     } else {
       this.hub._projects = loadFromLocalStorage(this.treeContext()).projects;
       adoptProjectKeys(this.hub._projects, this.hub.secrets);
     }
+  }
+
+  /** The stored tree is merged into these projects as into any that the page holds before it. */
+  private async takeUpUnlisted(durable: DurableStore): Promise<void> {
+    const { hub } = this;
+    const left = await durable.open();
+    if (!left) return;
+    for (const { chat_id } of left.removed) hub.store.endChatLifetime(chat_id);
+    adoptProjectKeys(left.projects, hub.secrets);
+    hub._projects = left.projects;
+    this.saveToLocal();
   }
 
   seedStore(): void {
@@ -217,18 +231,25 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   }
 
   handOverUnsaved(): void {
-    this.hub.statusManager.markStepsAsCutOff();
-    if (!this.treeIsInStore || !this.saves.isPending) return;
-    this.durable?.handOver(this.hub.projects, new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]));
+    const { hub } = this;
+    hub.statusManager.markStepsAsCutOff();
+    if (!this.saves.isPending) return;
+    const projects = this.treeIsInStore ? hub.projects : [...hub._projects, ...hub.projects];
+    this.durable?.handOver(projects, new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]));
   }
 
   private async saveBeforeExit(): Promise<void> {
     this.hub.statusManager.markStepsAsCutOff();
     if (this.hub.promptStashDirtyFlag) this.hub.savePromptStash();
     if (!this.saves.isPending) return;
+    // When the application quits, the host may be gone before the page unloads.
+    if (!(await atMost(this.saveUntilDone(), EXIT_PATIENCE_MS))) this.handOverUnsaved();
+  }
+
+  private async saveUntilDone(): Promise<true> {
     await this.seeded;
     if (this.durable) this.durable.isClosing = true;
-    // The host sets the limit. A Ctrl-C in its terminal has ended the helper too, which is back in a moment.
+    // A Ctrl-C in the host's terminal has ended the helper too, which is back in a moment.
     for (;;) {
       await this.saves.idle();
       await this.saves.saveNow();
@@ -237,6 +258,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     }
     // The end of the system's session can be called off.
     if (this.durable) this.durable.isClosing = false;
+    return true;
   }
 
   private async flush(): Promise<boolean | null> {

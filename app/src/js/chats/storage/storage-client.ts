@@ -13,7 +13,7 @@ import type {
   StorageResult,
 } from '../../link/helper-storage-adapter.ts';
 import { type JsonBytes, toBlob } from './json-writer.ts';
-import type { StorageTarget, StorePaths } from './store-paths.ts';
+import { readTarget, type StorageTarget, type StorePaths } from './store-paths.ts';
 
 const STORAGE_ATTEMPTS_PER_REQUEST = 3;
 const STORAGE_RETRY_BASE_DELAY_MS = 150;
@@ -58,12 +58,6 @@ function failureOf(answer: StorageResult, fallback: string): StorageWrite {
 const revisionKeyOf = (target: StorageTarget): string =>
   target.kind === 'chat' ? `chat:${target.project_id}:${target.chat_id}` : `${target.kind}::`;
 
-function readTarget(value: unknown): StorageTarget | null {
-  if (!isRecord(value)) return null;
-  if (value.kind === 'manifest') return { kind: 'manifest' };
-  return { kind: 'chat', project_id: readText(value.project_id), chat_id: readText(value.chat_id) };
-}
-
 /** The revision belongs into the document itself: by it the helper knows what a commit builds on. */
 function withRevision([first = new Uint8Array(), ...rest]: JsonBytes, revision: number) {
   const isEmpty = first.length === '{}'.length;
@@ -83,6 +77,8 @@ export class StorageClient {
   private readonly handedOver = new Map<string, Promise<unknown> | undefined>();
   /** Documents whose commit is with the helper. */
   private readonly committing = new Set<string>();
+  /** The document whose second copy this page has left. */
+  private contestedKey: string | null = null;
   private storageSweepRequested = false;
 
   constructor(
@@ -152,7 +148,8 @@ export class StorageClient {
     // The host logs what fails.
     this.handedOver.set(key, text ? this.files.writeFile?.(path, text) : this.files.deleteFile?.(path));
     // A commit that has passed the helper's check already may land last. A save makes one at a time.
-    if (text && this.committing.has(key)) {
+    if (text && (this.committing.has(key) || this.contestedKey === key)) {
+      this.contestedKey = key;
       void this.files.writeFile?.(
         this.paths.contested,
         `{"target":${JSON.stringify(target)},"content":${text}}`,
@@ -182,10 +179,16 @@ export class StorageClient {
   async resumeAfterHandOver(): Promise<void> {
     for (const [key, work] of this.handedOver) {
       this.handedOver.delete(key);
-      const copyIsGone = this.files.deleteFile?.(this.paths.contested);
-      await atMost(Promise.allSettled([work, copyIsGone]), HAND_OVER_PATIENCE_MS);
+      await atMost(Promise.allSettled([work]), HAND_OVER_PATIENCE_MS);
       this.storageRevisions.delete(key);
     }
+  }
+
+  /** Everything is saved, so the copy has nothing newer. */
+  async dropContestedCopy(): Promise<void> {
+    if (!this.contestedKey || this.handedOver.size > 0) return;
+    this.contestedKey = null;
+    await this.files.deleteFile?.(this.paths.contested);
   }
 
   /** Asks the helper, once in the page's life, to clear the backups that no chat owns any more. */

@@ -1,9 +1,16 @@
 /** Where each document of the store lies, for the helper, which is asked by name, and for the host, by path. */
+import { isRecord, readText } from '../../core/outside-values.ts';
 
 export type ChatTarget = { kind: 'chat'; project_id: string; chat_id: string };
 
 /** A document as the helper's storage API names it. */
 export type StorageTarget = { kind: 'manifest' } | { kind: 'settings' } | ChatTarget;
+
+export function readTarget(value: unknown): StorageTarget | null {
+  if (!isRecord(value)) return null;
+  if (value.kind === 'manifest') return { kind: 'manifest' };
+  return { kind: 'chat', project_id: readText(value.project_id), chat_id: readText(value.chat_id) };
+}
 
 /** An id as one name of a file or folder. */
 const nameOf = (id: string): string => encodeURIComponent(id || 'unknown');
@@ -14,11 +21,14 @@ export class StorePaths {
   readonly legacy: string;
   /** A second copy of the document that was handed over while the helper was committing it. */
   readonly contested: string;
+  /** What a page couldn't enter into the manifest, or delete. */
+  readonly unlisted: string;
 
   constructor(private readonly userData: string) {
     this.manifest = `${userData}/projects/manifest.json`;
     this.legacy = `${userData}/projects.json`;
     this.contested = `${userData}/projects/handed-over.json`;
+    this.unlisted = `${userData}/projects/unlisted.json`;
   }
 
   chat(projectId: string, chatId: string): string {

@@ -93,7 +93,7 @@ export interface StatusManagerApi {
   show(label: string, detail?: string, command?: string): void;
   hide(): void;
   finalizeInChat(chatId: string): void;
-  /** For a page that is about to go: the steps under way must not read as done at the next start. */
+  /** For a page that is about to go: the steps under way must not read as done at the next start, nor their scene be gone. */
   markStepsAsCutOff(): void;
   saveToChat(chatId: string, label: string, detail?: string, command?: string): void;
   noteStreamActivity(chatId: string): void;

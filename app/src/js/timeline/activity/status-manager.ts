@@ -58,7 +58,10 @@ export class StatusManager implements StatusManagerApi {
   }
 
   markStepsAsCutOff(): void {
-    for (const chatId of this.hub.store.get('processingChatIds')) this.savedRows.markAsCutOff(chatId);
+    for (const chatId of this.hub.store.get('processingChatIds')) {
+      this.savedRows.markAsCutOff(chatId);
+      this.blender.flushPreview(chatId);
+    }
   }
 
   settleForNewReasoning(chatId: string, { showThinking = false } = {}): void {

@@ -1,0 +1,55 @@
+/**
+ * A note, kept by the host beside the manifest, of what a page has left undone. Nobody can list the store's folders, so
+ * without it the next page would never learn of a chat that the manifest lacks, or of a deleted one whose file is left.
+ */
+import { readRecord } from '../../core/outside-values.ts';
+import type { Project } from '../../core/records.ts';
+import { normalizeProjectsForRuntime, serializeManifest, type TreeContext } from './project-tree.ts';
+import type { HostFiles } from './storage-client.ts';
+import { type ChatTarget, readTarget, type StorePaths } from './store-paths.ts';
+
+export interface Unlisted {
+  /** The page's tree, when the manifest hasn't taken it. */
+  projects: Project[];
+  removed: ChatTarget[];
+}
+
+export class UnlistedNote {
+  /** Null without a note. Undefined until it has been read, and so long nothing replaces it. */
+  private text: string | null | undefined;
+
+  constructor(
+    private readonly files: HostFiles,
+    private readonly paths: StorePaths,
+  ) {}
+
+  async read(context: TreeContext): Promise<Unlisted | null> {
+    // The host logs what fails.
+    const file = await this.files.readFile?.(this.paths.unlisted);
+    if (!file?.success) {
+      if (file?.notFound) this.text = null;
+      return null;
+    }
+    this.text = file.content;
+    const { projects, removed } = readRecord(file.content) ?? {};
+    const targets = Array.isArray(removed) ? removed.map(readTarget) : [];
+    return {
+      projects: Array.isArray(projects) ? normalizeProjectsForRuntime(projects, context) : [],
+      removed: targets.filter((target) => target?.kind === 'chat'),
+    };
+  }
+
+  /** Asks the host before its first pause, so a page that is going can use it too. */
+  async write(projects: readonly Project[] | null, removed: readonly ChatTarget[]): Promise<void> {
+    const { files, paths } = this;
+    const tree = projects && JSON.parse(serializeManifest(projects, paths));
+    const text = tree || removed.length > 0 ? JSON.stringify({ ...tree, removed }) : null;
+    if (this.text === undefined || this.text === text) return;
+    this.text = text;
+    const result = await (text
+      ? files.writeFile?.(paths.unlisted, text)
+      : files.deleteFile?.(paths.unlisted));
+    // No note has this text, so the next save tries again.
+    if (!result?.success) this.text = '';
+  }
+}
