@@ -491,30 +491,31 @@ async function filesWith(text: string): Promise<string[]> {
   return files.filter((_, index) => texts[index]?.includes(text));
 }
 
-test('the second of two hand-overs holds against a commit that lands last', async () => {
+test('a hand-over holds against a commit that lands last, also when the page lives to begin another save', async () => {
   const page = await store('chat-1');
   const chat = await page.chat('chat-1');
-  chat.title = 'Committed';
+  chat.title = 'Older';
+  const landed = JSON.stringify({ ...chat, storageRevision: 2 });
   const finish = await holdSave(page);
-  chat.title = 'First';
+  chat.title = 'Newer';
   page.manager.handOverUnsaved();
   await finish();
-  chat.title = 'Second';
-  page.manager.handOverUnsaved();
+  await writeFile(inData(chatFile('chat-1')), landed);
+  await holdSave(page);
   await page.end();
-  expect(await (await openPage()).chat('chat-1')).toMatchObject({ title: 'Second' });
+  vi.mocked(fetch).mockRestore();
+  expect(await (await openPage()).chat('chat-1')).toMatchObject({ title: 'Newer' });
 });
 
 test('a chat that is deleted during its first save leaves no text behind, though that save lands last', async () => {
   const page = await store('chat-1');
   const chat = testChat('chat-2', 1, { title: 'Secret' });
   page.store.addChat('default', chat);
-  const finish = await holdSave(page);
+  await holdSave(page);
   page.store.removeChat('chat-2');
   page.manager.handOverUnsaved();
   await page.end();
   await writeFile(inData(chatFile('chat-2')), JSON.stringify({ ...chat, storageRevision: 1 }));
-  void finish();
   vi.mocked(fetch).mockRestore();
 
   expect(chatIds(await openPage())).toEqual(['chat-1']);

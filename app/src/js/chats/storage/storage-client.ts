@@ -77,8 +77,7 @@ export class StorageClient {
   private readonly handedOver = new Map<string, Promise<unknown> | undefined>();
   /** Documents whose commit is with the helper. */
   private readonly committing = new Set<string>();
-  /** The document whose second copy this page has left. */
-  private contestedKey: string | null = null;
+  private hasContestedCopy = false;
   private storageSweepRequested = false;
 
   constructor(
@@ -148,8 +147,8 @@ export class StorageClient {
     // The host logs what fails.
     this.handedOver.set(key, text ? this.files.writeFile?.(path, text) : this.files.deleteFile?.(path));
     // A commit that has passed the helper's check already may land last. A save makes one at a time.
-    if (text && (this.committing.has(key) || this.contestedKey === key)) {
-      this.contestedKey = key;
+    if (text && this.committing.has(key)) {
+      this.hasContestedCopy = true;
       void this.files.writeFile?.(
         this.paths.contested,
         `{"target":${JSON.stringify(target)},"content":${text}}`,
@@ -186,8 +185,8 @@ export class StorageClient {
 
   /** Everything is saved, so the copy has nothing newer. */
   async dropContestedCopy(): Promise<void> {
-    if (!this.contestedKey || this.handedOver.size > 0) return;
-    this.contestedKey = null;
+    if (!this.hasContestedCopy || this.handedOver.size > 0) return;
+    this.hasContestedCopy = false;
     await this.files.deleteFile?.(this.paths.contested);
   }
 
