@@ -144,3 +144,35 @@ test('the boxes of tasks are named, and the keyboard reaches code', () => {
   ]);
   expect(drawn.querySelector('pre')?.getAttribute('tabindex')).toBe('0');
 });
+
+const times = (count: number, block: string) => `${block}\n\n`.repeat(count);
+
+test.each([
+  ['quotes in quotes', `${'> '.repeat(500)}z`, 'blockquote', 0],
+  ['lists in lists', `${'- '.repeat(500)}z`, 'ul', 0],
+  ['emphasis in emphasis', `${'*z '.repeat(100)}z${' z*'.repeat(100)}`, 'em', 0],
+  ['marks that all seek one partner', times(20, `${'*z '.repeat(900)}z*`), 'em', 2],
+  ['uses of one long address', `[z]: ${'b'.repeat(50_000)}\n\n${times(200, '[z]')}`, 'a', 5],
+  ['scripts', times(16, `\`\`\`lua\n${'z.b(1)\n'.repeat(1700)}\`\`\``), 'pre span', 12_000],
+  ['words in one line of code', `\`\`\`ini\nb = 1\n${'z. '.repeat(3000)}\n\`\`\``, 'pre span', 0],
+])('too many %s are formatted only so far, and leave their neighbours alone', (_, text, selector, most) => {
+  const drawn = draw(`# Before\n\n${text}\n\n**After**`);
+  expect(drawn.querySelectorAll(selector).length).toBeLessThanOrEqual(most);
+  expect(drawn.textContent.match(/z/g)?.length).toBeGreaterThanOrEqual(text.split('z').length - 2);
+  expect(drawn.querySelector('h1')?.textContent).toBe('Before');
+  expect(drawn.lastElementChild?.innerHTML).toBe('<strong>After</strong>');
+});
+
+test('a long reply of every kind of block stays within all bounds', () => {
+  const section = [
+    'Step\n---',
+    'The **stage** is `saved`, but _every_ join [resets][1] the ~~old~~ spawn. '.repeat(4),
+    '1. one\n   - two\n     - three\n       > four **five *six***',
+    '| pad | stage |\n|---|---|\n| `a` | 1 |',
+    `\`\`\`lua\n${'local best = math.max(stage, Progress.get(player))\n'.repeat(6)}\`\`\``,
+  ].join('\n\n');
+  const drawn = draw(`${times(100, section)}[1]: https://x.example`);
+  for (const selector of ['h2', 'p > a:first-of-type', 'li li li em', 'table', 'pre:has(span)']) {
+    expect(drawn.querySelectorAll(selector), selector).toHaveLength(100);
+  }
+});

@@ -1,88 +1,33 @@
 /** Turns the Markdown of replies, prompts and summaries into markup for the page. */
-import { Lexer, Marked, type MarkedExtension, type Token, type Tokens, type TokensList } from 'marked';
+import { type Lexer, Marked, type MarkedExtension, type Token, type Tokens } from 'marked';
 import { cutText } from '../core/cut-text.ts';
 import { asSafeMarkup, escapeHtml, markup, type SafeMarkup } from '../core/markup.ts';
 import { highlightCode } from '../ui/code-highlighter.ts';
 import { highlightLua } from '../ui/lua-highlighter.ts';
-import { sanitizeHtml, standsAlone } from '../ui/sanitize.ts';
+import { sanitizeHtml } from '../ui/sanitize.ts';
+import {
+  CAUTIOUS_TOKENIZER,
+  CautiousLexer,
+  MAX_BLOCK_LENGTH,
+  MAX_ELEMENTS,
+  MAX_MARKDOWN_LENGTH,
+  UNREAD,
+  withoutPictureData,
+} from './cautious-lexer.ts';
 
-/** So much of one text is formatted. What follows shows as it stands: its elements would hold up the page. */
-const MAX_MARKDOWN_LENGTH = 200_000;
-/** Nor are more elements made for it, however little each of them says. */
-const MAX_ELEMENTS = 6_000;
-/** Longer blocks are logs and data, not prose. */
-const MAX_BLOCK_LENGTH = 60_000;
-/** Time for links and emphasis grows with the square of a paragraph's length. */
-const MAX_PARAGRAPH_LENGTH = 20_000;
-/** So does the layout of text without blanks, where every line is cut anew. */
-const MAX_WORD_LENGTH = 4_000;
 /** Above it code keeps one colour. */
 const MAX_COLOURED_CODE_LENGTH = 12_000;
+/** So does the further code of a text, once this much has colours or they have made this much markup. */
+const MAX_COLOURED = { code: 60_000, markup: 300_000 } as const;
+/** The highlighter's time grows with the square of the length of a line, a word or a gap. */
+const TOO_LONG_FOR_COLOURS = /^.{1000}|(?<!\w)\w{300}|(?<!\s)\s{300}/m;
 /** A long text is laid out in parts, each only while it is near the view. */
 const PART_LENGTH = 4_000;
 
-/** Stands for text that wasn't read; drawing it gives up its whole block. */
-const UNREAD = 'unread';
-
 class TooLongForMarkdown extends Error {}
 
-class CautiousLexer extends Lexer {
-  private closedTags: ReadonlySet<string> = new Set();
-  private closesComment = false;
-  private readLength = 0;
-  private readParagraphs = 0;
-  private readBlocks = 0;
-  private isInsideParagraph = false;
-
-  override lex(text: string): TokensList {
-    this.closedTags = new Set(text.toLowerCase().match(/(?<=<\/)[a-z][\w-]*/g));
-    this.closesComment = text.includes('-->');
-    return super.lex(text);
-  }
-
-  override inlineTokens(source: string, tokens: Token[] = []): Token[] {
-    if (this.isInsideParagraph) return super.inlineTokens(source, tokens);
-    const prose = withoutPictureData(source);
-    if (
-      prose.length > MAX_PARAGRAPH_LENGTH ||
-      this.readLength > MAX_MARKDOWN_LENGTH ||
-      this.readParagraphs > MAX_ELEMENTS ||
-      holdsLongWord(prose)
-    ) {
-      tokens.push({ type: UNREAD, raw: source });
-      return tokens;
-    }
-    this.readLength += prose.length;
-    this.readParagraphs += 1;
-    this.isInsideParagraph = true;
-    super.inlineTokens(source, tokens);
-    this.isInsideParagraph = false;
-    return tokens;
-  }
-
-  /** False once there are more blocks than can be drawn. The gap between two counts as one. */
-  takeBlock(): boolean {
-    this.readBlocks += 1;
-    return this.readBlocks <= 2 * MAX_ELEMENTS;
-  }
-
-  /** Such a tag is a word of the prose. Read as HTML, it would take the Markdown behind it along. */
-  beginsWithUnclosedTag(source: string): boolean {
-    if (/^ {0,3}<!--/.test(source)) return !this.closesComment;
-    const name = /^ {0,3}<([a-z][\w-]*)/i.exec(source)?.[1]?.toLowerCase();
-    return name !== undefined && !this.closedTags.has(name) && !standsAlone(source.trimStart());
-  }
-}
-
-/** The data of a picture is never laid out as text, unless it stands in code. */
-function withoutPictureData(text: string): string {
-  if (text.length <= MAX_WORD_LENGTH || text.includes('`')) return text;
-  return text.replace(/(?:!\[[^[\]\n]*\]\(|<img [^<>]*?src=")data:image\/[\w.+-]+;base64,[\w+/=]+[)"]/g, '');
-}
-
-function holdsLongWord(text: string): boolean {
-  return text.length > MAX_WORD_LENGTH && text.split(/\s/).some((word) => word.length > MAX_WORD_LENGTH);
-}
+/** Of the text that is being formatted. */
+let coloured = { code: 0, markup: 0 };
 
 const COMMON: MarkedExtension = {
   gfm: true,
@@ -101,13 +46,7 @@ const COMMON: MarkedExtension = {
       },
     },
   ],
-  tokenizer: {
-    // Short rows are filled up, so a few thousand characters can ask for millions of cells.
-    table(source) {
-      const [, head = '', , body = ''] = this.rules.block.table.exec(source) ?? [];
-      return head.split('|').length * body.split('\n').length > 2 * MAX_ELEMENTS ? undefined : false;
-    },
-  },
+  tokenizer: CAUTIOUS_TOKENIZER,
   renderer: {
     code({ text, lang }: Tokens.Code): string {
       const language = lang?.match(/^\S+/)?.[0].toLowerCase() ?? '';
@@ -146,6 +85,13 @@ const reasoning = new Marked(COMMON, {
 
 function colourCode(code: string, language: string): SafeMarkup | null {
   if (!language || code.length > MAX_COLOURED_CODE_LENGTH) return null;
+  if (coloured.code > MAX_COLOURED.code || coloured.markup > MAX_COLOURED.markup) return null;
+  const result = TOO_LONG_FOR_COLOURS.test(code) ? null : highlight(code, language);
+  if (result) coloured = { code: coloured.code + code.length, markup: coloured.markup + result.length };
+  return result;
+}
+
+function highlight(code: string, language: string): SafeMarkup | null {
   if (language === 'lua' || language === 'luau') return highlightLua(code);
   try {
     return highlightCode(code, language);
@@ -177,6 +123,7 @@ export function formatReasoning(text: string): SafeMarkup {
 }
 
 function format(text: string, markdown: Marked): SafeMarkup {
+  coloured = { code: 0, markup: 0 };
   try {
     const runs = readRuns(new CautiousLexer(markdown.defaults).lex(text), markdown);
     const parts = runs.map((run) => (run.isPlain ? formatPlainText(run.text) : sanitizeHtml(run.text)));

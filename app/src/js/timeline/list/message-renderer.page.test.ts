@@ -142,6 +142,25 @@ test('a turn that has gone silent shows that it works on, and its next step take
   expect(chat.timeline?.at(-1)).toMatchObject({ text: 'Worked for 7s', finalized: true });
 });
 
+test('a long thought that grows unseen is formatted when it is opened or whole', () => {
+  startTurn('Go');
+  const think = (end: string, completed = false) => {
+    const text = `${'I think. '.repeat(500)}*${end}*`;
+    hub.messageRenderer.upsertThinkingInChat(chat.id, { itemId: 'r', summaryIndex: 0, text, completed });
+  };
+  const toggle = () => list.querySelector<HTMLElement>('.thinking-header')?.click();
+  const formatted = () => list.querySelector('.thinking-part em')?.textContent;
+  think('one');
+  expect(formatted()).toBeUndefined();
+  toggle();
+  expect(formatted()).toBe('one');
+  think('two');
+  expect(formatted()).toBe('two');
+  toggle();
+  think('three', true);
+  expect(formatted()).toBe('three');
+});
+
 test('a thought is a headline until it says more, and calm while it changes', () => {
   vi.useFakeTimers({ now: 1_000_000 });
   startTurn('Go');

@@ -3,7 +3,7 @@ import type { ThinkingItem } from '../../core/records.ts';
 
 const BOLD_LINE = /^\*\*([^*\r\n]+)\*\*$/;
 const MARKUP = /[_`~<>\\]/;
-const LINK = /!?\[[^\]]*\](?:\([^)]*\)|\s*\[[^\]]*\])/;
+const LINK = /\[[^[\]]*\](?:\([^)]*\)|\s*\[[^\]]*\])/;
 const BLOCK_MARKER = /^(?:#{1,6}\s|>|[-+*]\s|\d+[.)]\s)/;
 /** Control characters and marks that turn the reading direction. */
 const INVISIBLE = /[\p{Cc}\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/u;

@@ -8,6 +8,8 @@ import { getThinkingPreviewText, getThinkingTitle, isThinkingItemCollapsed } fro
 
 /** So near its end a growing thought keeps showing its newest words. */
 const NEAR_END_PX = 40;
+/** A longer part isn't formatted anew for each word that nobody sees, but when it is whole or is opened. */
+const MAX_UNSEEN_GROWTH = 2_000;
 
 export interface ThinkingElementOptions {
   streaming?: boolean;
@@ -52,7 +54,7 @@ export function syncThinkingElement(
 
   const followsEnd =
     streaming && !isCollapsed && body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END_PX;
-  const changed = syncParts(body, item);
+  const changed = syncParts(body, item, streaming && isCollapsed);
   if (changed && followsEnd) pinToEnd(body);
 }
 
@@ -61,7 +63,7 @@ function showCollapsed(root: HTMLElement, isCollapsed: boolean): void {
   root.querySelector('.thinking-header')?.setAttribute('aria-expanded', String(!isCollapsed));
 }
 
-function syncParts(body: HTMLElement, item: ThinkingItem): boolean {
+function syncParts(body: HTMLElement, item: ThinkingItem, growsUnseen: boolean): boolean {
   const parts = (item.parts ?? []).filter(({ text }) => typeof text === 'string');
   const nodes = new Map(
     [...body.children]
@@ -77,7 +79,8 @@ function syncParts(body: HTMLElement, item: ThinkingItem): boolean {
       body.insertBefore(node, body.children[position] ?? null);
       changed = true;
     }
-    if (node.dataset.rawText !== part.text) {
+    const waits = growsUnseen && !part.completed && part.text.length > MAX_UNSEEN_GROWTH;
+    if (!waits && node.dataset.rawText !== part.text) {
       node.dataset.rawText = part.text;
       node.replaceChildren(fromMarkup(formatReasoning(part.text)));
       changed = true;
@@ -105,6 +108,7 @@ function toggle(event: Event): void {
   // Saved with the chat's next write.
   item.collapsed = isCollapsed;
   item.userToggled = true;
+  syncThinkingElement(block, item, { streaming: block.classList.contains('thinking-streaming') });
 }
 
 /** One listener for every block, whenever it is drawn. */
