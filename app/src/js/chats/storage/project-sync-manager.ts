@@ -26,8 +26,13 @@ import { StorageClient } from './storage-client.ts';
 import { StorePaths } from './store-paths.ts';
 
 const EXIT_RETRY_PAUSE_MS = 250;
-/** Half of the time that the host gives; the other half is for handing over what the helper hasn't taken. */
+/** Half of the time that the host gives. */
 const EXIT_PATIENCE_MS = 1500;
+
+function endsInTime(work: Promise<void>): Promise<boolean | undefined> {
+  const ended = work.then(() => true);
+  return atMost(ended, EXIT_PATIENCE_MS);
+}
 
 /** Keeps the page's projects and chats in the durable store. */
 export class ProjectSyncManager implements ProjectSyncManagerApi {
@@ -242,23 +247,24 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     this.hub.statusManager.markStepsAsCutOff();
     if (this.hub.promptStashDirtyFlag) this.hub.savePromptStash();
     if (!this.saves.isPending) return;
+    if (this.durable) this.durable.isClosing = true;
+    // Each save has its own time: for a large chat the helper is the quicker way, as long as it gets on.
+    const isSaved = (await endsInTime(this.saves.idle())) && (await endsInTime(this.saveUntilDone()));
     // When the application quits, the host may be gone before the page unloads.
-    if (!(await atMost(this.saveUntilDone(), EXIT_PATIENCE_MS))) this.handOverUnsaved();
+    if (!isSaved) this.handOverUnsaved();
+    // The end of the system's session can be called off.
+    if (this.durable) this.durable.isClosing = false;
   }
 
-  private async saveUntilDone(): Promise<true> {
+  private async saveUntilDone(): Promise<void> {
     await this.seeded;
-    if (this.durable) this.durable.isClosing = true;
     // A Ctrl-C in the host's terminal has ended the helper too, which is back in a moment.
     for (;;) {
       await this.saves.idle();
       await this.saves.saveNow();
-      if (this.saves.failureCount === 0) break;
+      if (this.saves.failureCount === 0) return;
       await delay(EXIT_RETRY_PAUSE_MS);
     }
-    // The end of the system's session can be called off.
-    if (this.durable) this.durable.isClosing = false;
-    return true;
   }
 
   private async flush(): Promise<boolean | null> {
