@@ -11,8 +11,9 @@ import { look as setup } from '../scripts/look/setup.ts';
 import { look as skills } from '../scripts/look/skills.ts';
 import { look as timeline } from '../scripts/look/timeline.ts';
 import type { FeatureLook } from '../scripts/look-feature.ts';
-import { findBarriers } from './accessibility.ts';
+import { findBarriers, waitUntilStill } from './accessibility.ts';
 import { type AppRun, startRun } from './app-kit.ts';
+import { reloadWithAnswers } from './host-steps.ts';
 
 const STATES: [string, FeatureLook][] = [
   ['project-menu', chats],
@@ -26,6 +27,7 @@ const STATES: [string, FeatureLook][] = [
   ['settings-appearance', settings],
   ['mcp-preset', mcp],
   ['skills-new', skills],
+  ['skills-update-busy', skills],
   ['setup-install', setup],
 ];
 
@@ -48,6 +50,16 @@ test.each(STATES)('nothing serious on %s', async (name, { start, states }) => {
   await run.reload();
   await show(run);
   expect(await findBarriers(run.page)).toEqual([]);
+});
+
+test("on macOS the way back to the sidebar doesn't lie under the system's buttons", async () => {
+  const endOfSystemButtons = 72;
+  await reloadWithAnswers(run, { getPlatform: 'darwin' });
+  await run.click('.platform-darwin #btn-collapse-sidebar');
+  await waitUntilStill(run.page);
+  const left = await run.page.$eval('#btn-expand-sidebar', (button) => button.getBoundingClientRect().left);
+  await run.click('#btn-expand-sidebar');
+  expect(left).toBeGreaterThan(endOfSystemButtons);
 });
 
 test('a button without a name is found', async () => {

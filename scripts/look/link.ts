@@ -1,4 +1,15 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { AppRun } from '../../test/app-kit.ts';
+import { reloadWithAnswers } from '../../test/host-steps.ts';
 import type { FeatureLook } from '../look-feature.ts';
+
+/** The helper's socket is at an address where nobody listens, and the user tries again. */
+async function retryInVain(run: AppRun): Promise<void> {
+  await run.page.evaluate(`app.wsUrl = 'ws://localhost:1/ws'; app.wsManager.showErrorModal()`);
+  await run.click('#btn-connection-retry');
+  await run.page.waitForSelector('#connection-restart-step', { visible: true });
+}
 
 export const look: FeatureLook = {
   states: {
@@ -11,6 +22,24 @@ export const look: FeatureLook = {
     async 'key-reminder'(run) {
       await run.newChat();
       await run.page.evaluate('app.showApiKeyReminder()');
+    },
+    'connection-restart': retryInVain,
+    async 'connection-restart-mac'(run) {
+      await reloadWithAnswers(run, { getPlatform: 'darwin' });
+      await retryInVain(run);
+    },
+    /** Only a page from the app origin looks at the helper's file. */
+    'helper-update-toast': {
+      start: {
+        pageFolder: resolve('build', 'app', 'src'),
+        switches: { faults: [{ route: 'GET /health', effect: 'fields', remove: ['executable_md5'] }] },
+      },
+      async show(run) {
+        await mkdir(join(run.userData, 'bin'), { recursive: true });
+        await writeFile(join(run.userData, 'bin', 'quorvex-infra.etag'), 'newer');
+        await run.page.goto(run.peers.services.prod.app);
+        await run.waitForText('Restart Quorvex Studio', '.toast.visible');
+      },
     },
   },
 };

@@ -62,5 +62,14 @@ export const look: FeatureLook = {
       },
       { older: true },
     ),
+    async 'mcp-paste'(run) {
+      await openMcp(run);
+      await pasteServers(run, { notion: {} });
+    },
+    'mcp-edit': fresh(async (run) => {
+      await openMcp(run);
+      await pasteServers(run, SERVERS);
+      await run.click('[data-control="edit:notion"]');
+    }),
   },
 };

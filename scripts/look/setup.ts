@@ -1,5 +1,7 @@
 import type { HelperSwitches } from '../../peers/helper/switches.ts';
+import type { Fault } from '../../peers/shared/faults.ts';
 import type { AppRun } from '../../test/app-kit.ts';
+import { reloadWithAnswers } from '../../test/host-steps.ts';
 import type { FeatureLook } from '../look-feature.ts';
 
 const LONG_ERROR =
@@ -38,10 +40,23 @@ const studioUnseen = {
   set: { studio: { message_seen: false } },
 } as const;
 
+const INPUT_STAYS_OFF = [failing('GET /setup/studio-mcp/status'), failing('POST /setup/enable-studio-mcp')];
+
+async function showAdvancedInput(run: AppRun, faults: Fault[]): Promise<void> {
+  await show(run, 'showAdvancedInputSetup()', [...INPUT_STAYS_OFF, ...faults]);
+  await run.page.waitForFunction('document.querySelector("video").currentTime > 0');
+}
+
+const ACCOUNT = { email: 'lanternfall.builders.collective@studio-mail.example', plan: 'Plus' };
+
 export const look: FeatureLook = {
   start: { firstRun: true, env: { QUORVEX_OPENED_LOG: '/dev/null' } },
   states: {
     'setup-splash': () => {},
+    async 'setup-splash-waiting'(run) {
+      await run.click('#btn-splash-login');
+      await run.waitForText('Waiting', '#splash-status');
+    },
     async 'setup-key'(run) {
       await run.click('#btn-splash-login');
       await run.waitForText('Waiting', '#splash-status');
@@ -72,12 +87,57 @@ export const look: FeatureLook = {
     },
     'setup-plugin': (run) => show(run, 'showPluginSetup()'),
     'setup-restart': (run) => show(run, 'showStudioRestartSetup()'),
-    'setup-advanced-input': (run) =>
-      show(run, 'showAdvancedInputSetup()', [
-        failing('GET /setup/studio-mcp/status'),
-        failing('POST /setup/enable-studio-mcp'),
-        studioUnseen,
-      ]),
+    'setup-advanced-input': (run) => showAdvancedInput(run, [studioUnseen]),
+    async 'setup-advanced-input-seen'(run) {
+      await showAdvancedInput(run, []);
+      await run.page.waitForSelector('#btn-complete-advanced-input-setup:enabled');
+    },
+    async 'setup-key-refused'(run) {
+      await run.setSwitches({ faults: [failing('GET /setup/quorvex-login/status')] });
+      await run.click('#btn-splash-login');
+      await run.click('#btn-splash-use-key');
+      await run.page.keyboard.type('qvx_4f8a');
+      await run.page.waitForSelector('#setup-api-key-error', { visible: true });
+      await run.page.waitForSelector('#setup-login-status.is-error');
+    },
+    async 'setup-linked-account'(run) {
+      await reloadWithAnswers(run, {
+        getCodexCliStatus: {
+          installed: true,
+          authenticated: true,
+          accountEmail: ACCOUNT.email,
+          accountPlan: ACCOUNT.plan,
+        },
+      });
+      await show(run, `showInstallScreen('codex')`);
+      await run.page.waitForSelector('#install-linked-account', { visible: true });
+    },
+    /** An account is linked, but the CLI doesn't get in with it. */
+    async 'setup-login-refused'(run) {
+      await reloadWithAnswers(run, {
+        getCodexCliStatus: { installed: true, authenticated: false, testOutput: LONG_ERROR },
+      });
+      const set = { found: true, account_email: ACCOUNT.email, account_plan: ACCOUNT.plan };
+      await show(run, `showAuthOptions('codex')`, [
+        { route: 'GET /setup/codex-account/status', effect: 'fields', set },
+      ]);
+      await run.page.evaluate('app.setupFlow.handleAuthAction()');
+      await run.click('#auth-recheck-status summary');
+      await run.page.waitForSelector('#codex-linked-account', { visible: true });
+    },
+    async 'setup-plugin-installed'(run) {
+      await reloadWithAnswers(run, { installPlugin: { success: true } });
+      await show(run, 'showPluginSetup()', INPUT_STAYS_OFF);
+      // The next step would take its place within a second.
+      await run.page.evaluate('app.setupFlow.showStudioRestartSetup = () => {}');
+      await run.click('#btn-install-plugin-setup');
+      await run.page.waitForSelector('.is-success');
+    },
+    async 'setup-wait'(run) {
+      await run.setSwitches({ faults: [{ route: 'GET /setup/studio-mcp/status', effect: 'hang' }] });
+      await run.page.waitForSelector('#setup-splash-screen', { visible: true });
+      await run.page.evaluate('void app.setupFlow.showAdvancedInputSetup()');
+    },
     'setup-providers-again': {
       start: {},
       async show(run) {

@@ -1,4 +1,5 @@
-import { resolve } from 'node:path';
+import { writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
 import type { AppRun } from '../../test/app-kit.ts';
 import { chooseSkillFile, openSkills, previewLink, SAMPLE_REPO } from '../../test/skills-steps.ts';
 import type { FeatureLook, Show } from '../look-feature.ts';
@@ -102,6 +103,29 @@ export const look: FeatureLook = {
       });
       await openSkills(run);
       await run.waitForText('Review', '#skills-user-container');
+      await run.page.waitForSelector('.toast.visible');
+    }),
+    /** An installed skill whose instructions have grown too long. */
+    'skills-edit': fresh(async (run) => {
+      await addSkills(run, SKILLS.slice(0, 1));
+      await openSkills(run);
+      await run.click('[data-control="edit:ui-layout-rules"]');
+      await run.page.focus('#skill-body-input');
+      await run.page.keyboard.sendCharacter('Keep every element inside a Frame. '.repeat(2000));
+      await run.page.$eval('.skill-editor', (editor) => editor.scrollIntoView({ block: 'end' }));
+    }),
+    'skills-import-refused': fresh(async (run) => {
+      const path = join(run.userData, 'broken.zip');
+      await writeFile(path, 'No archive');
+      await openSkills(run);
+      await chooseSkillFile(run, path);
+      await run.page.waitForSelector('.settings-notice.is-error');
+    }),
+    'skills-update-busy': fresh(async (run) => {
+      await showList(run);
+      run.peers.faults.github.push({ route: '*', effect: 'hang' });
+      await run.click('[data-control="update:tycoon-balance"]');
+      await run.page.$eval('.skill-update', (card) => card.scrollIntoView({ block: 'nearest' }));
     }),
   },
 };

@@ -5,10 +5,11 @@ import { highlightLua } from '../ui/lua-highlighter.ts';
 
 const CAPTIONS: Readonly<Record<DiffTheme, string>> = { studio: 'Roblox Studio', quorvex: 'Quorvex' };
 
-const SAMPLE = `local gem = script.Parent
-gem.Touched:Connect(function(hit)
-\tCoins:Add(hit.Parent, 5) -- pay
-end)`;
+/** No line is longer than a card is wide in the smallest window. */
+const SAMPLE = `local function pay(hit)
+\tCoins:Add(hit, 5)
+\tprint("Paid") -- once
+end`;
 
 /** A card for each look of script diffs, showing itself. */
 export class ThemeCards {

@@ -185,7 +185,7 @@ export class ServerEditor {
     const { original } = this.subject;
     return controls(
       original
-        ? button('Remove server', () => this.actions.remove(original.name), { look: 'link-btn mcp-remove' })
+        ? button('Remove server', () => this.actions.remove(original.name), { look: 'btn quiet mcp-remove' })
         : button(this.mode === 'form' ? 'Paste JSON' : 'Fill in fields', () => this.switchMode(), {
             look: 'link-btn',
           }),

@@ -86,7 +86,7 @@ function drawUserSkill(
         button(isChecking ? 'Checking…' : 'Update', actions.checkForUpdate, {
           look,
           control: `update:${slug}`,
-          name: `Update ${name}`,
+          name: `${isChecking ? 'Checking' : 'Update'} ${name}`,
           busy: isChecking,
         }),
       button('Edit', actions.edit, { look, control: `edit:${slug}`, name: `Edit ${name}` }),
