@@ -69,6 +69,8 @@ export const look: FeatureLook = {
     'mcp-edit': fresh(async (run) => {
       await openMcp(run);
       await pasteServers(run, SERVERS);
+      // The row is drawn anew when its test is over.
+      await run.waitForText('2 tools', '[data-server="notion"]');
       await run.click('[data-control="edit:notion"]');
     }),
   },
