@@ -66,6 +66,11 @@ export const look: FeatureLook = {
       },
     },
     'folder-key': ({ page }) => page.evaluate('app.projectManager.showFolderApiKeyModal("default")'),
+    async 'folder-key-valid'({ page, peers }) {
+      await page.evaluate('app.projectManager.showFolderApiKeyModal("default")');
+      await page.type('#input-folder-api-key', peers.accountKey);
+      await page.waitForSelector('.input-valid');
+    },
     'new-project': ({ page }) => page.evaluate('app.showNewProjectModal()'),
     'new-chat': (run) => run.newChat(),
     async 'project-menu'(run) {

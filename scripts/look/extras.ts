@@ -31,6 +31,10 @@ export const look: FeatureLook = {
       await run.newChat();
       await run.page.type('#input-message', '/co');
     },
+    async 'rojo-starting'(run) {
+      await openPanel(run);
+      await run.page.evaluate('app.rojoManager.starting = true; app.rojoManager.updateButton()');
+    },
     'rojo-menu': openRojoMenu,
     async 'rojo-logs'(run) {
       await openRojoMenu(run);

@@ -23,6 +23,11 @@ export const look: FeatureLook = {
       await run.newChat();
       await run.page.evaluate('app.showApiKeyReminder()');
     },
+    async 'connection-retrying'(run) {
+      // An attempt that doesn't end.
+      await run.page.evaluate('app.wsManager.forceReconnect = () => {}; app.wsManager.showErrorModal()');
+      await run.click('#btn-connection-retry');
+    },
     'connection-restart': retryInVain,
     async 'connection-restart-mac'(run) {
       await reloadWithAnswers(run, { getPlatform: 'darwin' });

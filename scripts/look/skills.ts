@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { AppRun } from '../../test/app-kit.ts';
 import { chooseSkillFile, openSkills, previewLink, SAMPLE_REPO } from '../../test/skills-steps.ts';
@@ -115,10 +115,12 @@ export const look: FeatureLook = {
       await run.page.$eval('.skill-editor', (editor) => editor.scrollIntoView({ block: 'end' }));
     }),
     'skills-import-refused': fresh(async (run) => {
-      const path = join(run.userData, 'broken.zip');
-      await writeFile(path, 'No archive');
+      const folder = join(run.userData, 'rules');
+      await mkdir(folder);
+      await writeFile(join(folder, 'SKILL.md'), '---\nname: Правила\n---\nUse grids.');
+      await writeFile(join(folder, 'place.lua'), 'return {}');
       await openSkills(run);
-      await chooseSkillFile(run, path);
+      await chooseSkillFile(run, folder, 'folder');
       await run.page.waitForSelector('.settings-notice.is-error');
     }),
     'skills-update-busy': fresh(async (run) => {
