@@ -62,9 +62,9 @@ test('two chats run at once, and one of them is stopped', async () => {
   await run.waitForTurn('over');
   expect(await run.page.evaluate('app.store.get("processingChatIds").size')).toBe(1);
 
-  await run.page.click('.chat-item:not(.active)');
+  await run.click('.chat-item:not(.active)');
   await run.waitForTurn('running');
-  await run.page.click('#btn-send');
+  await run.click('#btn-send');
   await run.waitForTurn('over');
   expect(await run.page.evaluate('app.store.get("processingChatIds").size')).toBe(0);
 });

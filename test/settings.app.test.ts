@@ -21,40 +21,40 @@ async function retype(id: string, text: string): Promise<void> {
 }
 
 test('the prompt and the look of scripts outlast the page', async () => {
-  await run.page.click('#btn-settings');
+  await run.click('#btn-settings');
   await run.page.type('#input-custom-prompt', 'Never touch <b>ServerStorage</b>.');
-  await run.page.click('#btn-save-settings');
+  await run.click('#btn-save-settings');
   await untilClosed();
 
-  await run.page.click('#btn-settings');
-  await run.page.click('[data-settings-section="appearance"]');
-  await run.page.click('.theme-card[data-diff-theme="quorvex"]');
+  await run.click('#btn-settings');
+  await run.click('[data-settings-section="appearance"]');
+  await run.click('.theme-card[data-diff-theme="quorvex"]');
   await run.page.evaluate('localStorage.removeItem("quorvex_custom_prompt")');
   await run.reload();
-  await run.page.click('#btn-settings');
+  await run.click('#btn-settings');
   expect(await fieldValue('input-custom-prompt')).toBe('Never touch <b>ServerStorage</b>.');
   expect(await run.page.evaluate('document.body.dataset.diffTheme')).toBe('quorvex');
-  await run.page.click('#btn-cancel-settings');
+  await run.click('#btn-cancel-settings');
 });
 
 test('a prompt that the helper refuses stays in its field', async () => {
   const refuse = 'app.projectManager.syncManager.saveHelperSettings = async () => false';
-  await run.page.click('#btn-settings');
+  await run.click('#btn-settings');
   await run.page.evaluate(refuse);
   await run.page.type('#input-custom-prompt', ' And more.');
-  await run.page.click('#btn-save-settings');
-  await run.page.click('#btn-ok-app-alert');
+  await run.click('#btn-save-settings');
+  await run.click('#btn-ok-app-alert');
   expect(await fieldValue('input-custom-prompt')).toMatch(/And more\.$/);
   await run.reload();
 });
 
 test('a wrong key is not saved, and leaves the one in use valid', async () => {
-  await run.page.click('#btn-settings');
+  await run.click('#btn-settings');
   await retype('input-api-key', 'qvx_wrong_key');
   await run.page.waitForSelector('#input-api-key.input-invalid');
-  await run.page.click('#btn-save-settings');
+  await run.click('#btn-save-settings');
   expect(await run.page.$('#settings-modal.hidden')).toBeNull();
-  await run.page.click('#btn-cancel-settings');
+  await run.click('#btn-cancel-settings');
 
   await run.newChat();
   await run.page.type('#input-message', 'hello');
@@ -62,7 +62,7 @@ test('a wrong key is not saved, and leaves the one in use valid', async () => {
     document.getElementById('btn-send')?.click();
     return document.querySelector('.message.user') !== null;
   });
-  await run.page.click('#btn-settings');
+  await run.click('#btn-settings');
   expect(await fieldValue('input-api-key')).toBe(run.peers.accountKey);
   expect(await run.page.$('#input-api-key.input-invalid')).toBeNull();
 });
@@ -85,9 +85,9 @@ test('a search shows the rows that match, wherever they are', async () => {
 });
 
 test('both agent CLIs are updated from the system tools', async () => {
-  await run.page.click('[data-settings-section="system"]');
-  await run.page.click('#btn-upgrade-claude');
-  await run.page.click('#btn-upgrade-codex');
+  await run.click('[data-settings-section="system"]');
+  await run.click('#btn-upgrade-claude');
+  await run.click('#btn-upgrade-codex');
   await run.page.waitForSelector('#upgrade-claude-status.success');
   await run.page.waitForSelector('#upgrade-codex-status.success');
   const text = await run.page.$eval('#upgrade-codex-status-text', (status) => status.textContent);
@@ -98,16 +98,16 @@ test('both agent CLIs are updated from the system tools', async () => {
 });
 
 test('without an account key a chat leads to the settings, and goes on with one', async () => {
-  await run.page.click('[data-settings-section="general"]');
+  await run.click('[data-settings-section="general"]');
   await retype('input-api-key', ' ');
-  await run.page.click('#btn-save-settings');
+  await run.click('#btn-save-settings');
   await untilClosed();
   await run.newChat();
   await run.page.type('#input-message', 'hello');
   await run.page.keyboard.press('Enter');
-  await run.page.click('.open-settings-btn');
+  await run.click('.open-settings-btn');
   await retype('input-api-key', run.peers.accountKey);
-  await run.page.click('#btn-save-settings');
+  await run.click('#btn-save-settings');
   await untilClosed();
   await run.page.focus('#input-message');
   await run.page.keyboard.press('Enter');
