@@ -17,8 +17,6 @@ const WINDOWS = [
 ];
 /** Each is a whole application with its browser. */
 const RUNS_AT_ONCE = Math.max(1, Math.floor(availableParallelism() / 2));
-/** Only a state that never comes should fail, on a busy machine too. */
-const PATIENCE_MS = 90_000;
 
 setUpOrExit();
 const { build } = await import('./build.mjs');
@@ -54,7 +52,6 @@ function fail(subject, problem) {
 async function takePicture(run, name, { suffix, width, height }, show) {
   const picture = `${name}${suffix}`;
   try {
-    run.page.setDefaultTimeout(PATIENCE_MS);
     // Nothing is caught halfway.
     await run.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
     await run.page.setViewport({ width, height });

@@ -7,6 +7,8 @@ import { BREACH } from '../peers/helper/switches.ts';
 
 /** Commands and tests run in the root of the checkout. */
 const HOST = resolve('build', 'dev', 'host.mjs');
+/** Only what never comes should fail. A busy machine without a graphics card needs half a minute for a 3D model. */
+const PATIENCE_MS = 90_000;
 
 export interface StartOptions {
   userData: string;
@@ -69,9 +71,12 @@ export function startApplication({
     host,
     log: () => log,
     async page() {
-      const target = await (await browser).waitForTarget((candidate) => candidate.type() === 'page');
+      const target = await (await browser).waitForTarget((candidate) => candidate.type() === 'page', {
+        timeout: PATIENCE_MS,
+      });
       const page = await target.page();
       if (!page) throw new Error('The window has no page');
+      page.setDefaultTimeout(PATIENCE_MS);
       return page;
     },
     ended: once(host, 'exit').then(([code]) => {

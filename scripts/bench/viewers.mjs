@@ -9,7 +9,6 @@ const PREVIEWS = 6;
 const SWITCHES = 50;
 const EARLY_SWITCH = 5;
 const WATCH_MS = 3000;
-const PATIENCE = { timeout: 90_000 };
 
 /** Counts the drawing contexts that live at once, and the frames of each canvas. */
 const WATCH_WEBGL = `{
@@ -35,7 +34,7 @@ const WATCH_WEBGL = `{
 async function showPreview({ page }, index) {
   const stage = `document.querySelectorAll('.blender-preview-stage')[${index}]`;
   await page.evaluate(`${stage}.scrollIntoView({ block: 'center' })`);
-  await page.waitForFunction(`${stage}.querySelector('canvas')?.frames > 0`, PATIENCE);
+  await page.waitForFunction(`${stage}.querySelector('canvas')?.frames > 0`);
 }
 
 /** @param {AppRun} run */
@@ -83,7 +82,7 @@ export async function bench() {
     await run.setSwitches({ turns: [{ steps }] });
     for (const prompt of ['Coins', 'More coins']) {
       await run.ask(prompt);
-      await page.waitForSelector('.blender-preview-controls', PATIENCE);
+      await page.waitForSelector('.blender-preview-controls');
       for (let index = 0; index < PREVIEWS; index++) await showPreview(run, index);
     }
 
