@@ -142,6 +142,18 @@ test('a turn that has gone silent shows that it works on, and its next step take
   expect(chat.timeline?.at(-1)).toMatchObject({ text: 'Worked for 7s', finalized: true });
 });
 
+// With one `li + li` anywhere, the browser styles much of the chat anew whenever its list gains or loses an element.
+test('no style joins two bare tags as siblings', () => {
+  const readSelectors = (rule: CSSRule): string[] => {
+    if (rule instanceof CSSImportRule) return [...(rule.styleSheet?.cssRules ?? [])].flatMap(readSelectors);
+    if (rule instanceof CSSStyleRule) return [rule.selectorText];
+    return rule instanceof CSSGroupingRule ? [...rule.cssRules].flatMap(readSelectors) : [];
+  };
+  const selectors = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules].flatMap(readSelectors));
+  expect(selectors).toContain('.message-status + .message-status');
+  expect(selectors.filter((selector) => /(?:^| )[a-z\d]+ [+~] [a-z]/.test(selector))).toEqual([]);
+});
+
 test('a long thought that grows unseen is formatted when it is opened or whole', () => {
   startTurn('Go');
   const think = (end: string, completed = false) => {
