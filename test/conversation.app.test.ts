@@ -54,6 +54,23 @@ test('a prompt is answered, steered and followed by the one that waited', async 
   await run.waitForTurn('over');
 });
 
+test('a long queue stays in the window, and the ripple of a press ends', async () => {
+  await run.ask('run for ever');
+  await run.waitForText('I am at it.');
+  await run.page.evaluate(`
+    app.messageQueues.set(app.activeChat.id, Array(40).fill({ content: 'a gem', images: [] }));
+    app.updateQueueIndicator();
+  `);
+  const top = await run.page.$eval('#queue-indicator', (list) => list.getBoundingClientRect().top);
+  expect(top).toBeGreaterThan(0);
+  await run.page.evaluate('app.messageQueues.clear(); app.updateQueueIndicator()');
+  await run.click('#btn-send');
+  await run.waitForTurn('over');
+  await run.page.type('#input-message', 'x');
+  await run.page.evaluate('app.createRipple(new MouseEvent("click"), document.getElementById("btn-send"))');
+  await run.page.waitForFunction(() => !document.querySelector('.ripple'));
+});
+
 test('two chats run at once, and one of them is stopped', async () => {
   await run.ask('run for ever');
   await run.waitForText('I am at it.');

@@ -30,7 +30,13 @@ const oddPlaytest: TurnStep[] = [
   { until: 'stop' },
 ];
 
+const stoppedAndStarted: TurnStep[] = [
+  ...['start', 'stop', 'start'].map((event) => ({ send: { type: 'playtest_event', event } })),
+  { until: 'stop' },
+];
+
 const oddPictures: TurnStep[] = [
+  { send: { type: 'chat_image', path: '/gone/shot.png', caption: LONG } },
   ...[{ vfx_time: 62.5 }, {}].map((fields) => ({
     send: { type: 'chat_image', path: '/gone/frame.png', vfx_sheet: LONG, ...fields },
   })),
@@ -71,11 +77,19 @@ export const look: FeatureLook = {
       pace: 300,
       turns: [
         { prompt: 'odd run', steps: oddPlaytest },
+        { prompt: 'twice', steps: stoppedAndStarted },
         { prompt: 'odd pictures', steps: oddPictures },
       ],
     },
   },
   states: {
+    /** Below one that is folded. */
+    async 'playtest-starting'(run) {
+      await run.ask('Play it twice');
+      await run.page.waitForSelector('.playtest-panel.stopped');
+      await run.waitForText('Waiting for scripts...', '.playtest-panel:not(.stopped)');
+      await run.click('.playtest-panel.stopped .card-head');
+    },
     async 'playtest-running'(run) {
       await run.ask('Playtest the course');
       await run.waitForText('Jumping across');
@@ -96,11 +110,27 @@ export const look: FeatureLook = {
     async gallery(run) {
       await finishTurn(run, 'Render icons', '.render-gallery');
       await bringIntoView(run, '.render-gallery');
+      await run.click('[data-control="copy-ids"]');
+      await run.page.waitForSelector('.render-gallery :is(.copied, .copy-failed)');
     },
     async 'gallery-odd'(run) {
       await finishTurn(run, 'odd pictures', '.render-gallery');
       await run.click('[aria-label="Open render folder"]');
       await run.page.waitForSelector('.render-folder-toast.visible');
+    },
+    async 'gallery-end'(run) {
+      await finishTurn(run, 'odd pictures', '.render-show-all');
+      await run.page.waitForSelector('.render-tile:last-child .is-missing');
+    },
+    async 'pictures-gone'(run) {
+      await finishTurn(run, 'odd pictures', '.render-gallery');
+      await bringIntoView(run, '.chat-image-entry');
+      await bringIntoView(run, '.vfx-sheet');
+    },
+    async 'picture-preview-gone'(run) {
+      await finishTurn(run, 'odd pictures', '.render-gallery');
+      await run.click('.chat-image');
+      await run.page.waitForSelector('#image-preview-content.is-missing');
     },
     async 'effect-sheet'(run) {
       await finishTurn(run, 'Make a burst effect', '.vfx-sheet');

@@ -1,4 +1,9 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { AppRun } from '../../test/app-kit.ts';
+import { MANAGED } from '../../test/error-steps.ts';
+import { openChat } from '../../test/rewind-steps.ts';
+import { hint, say } from '../../test/turn-steps.ts';
 import type { FeatureLook } from '../look-feature.ts';
 
 async function showConversation(run: AppRun): Promise<void> {
@@ -17,6 +22,41 @@ export const look: FeatureLook = {
       await run.page.waitForSelector('.message-compaction');
       await run.setSwitches({});
     },
+    /** One that ended, and one that did not. */
+    async compacted(run) {
+      const failure = { end: { type: 'error', error: 'Codex exited before it could answer.' } };
+      const steps = [hint('Compacting'), say('The shop is next.'), hint('Compacting'), failure];
+      await run.setSwitches({ turns: [{ steps }] });
+      await run.ask('Go on with the shop');
+      await run.waitForText('Compaction did not finish');
+      await run.setSwitches({});
+    },
+    stopping: {
+      start: { switches: { stop: 'never', turns: [{ steps: [hint('Searching'), { wait: 600_000 }] }] } },
+      async show(run) {
+        await run.ask('Find every pad');
+        await run.waitForText('Searching');
+        await run.click('#btn-send');
+        await run.page.waitForSelector('#btn-send.stop-mode:disabled');
+      },
+    },
+    /** The first turn on Quorvex Credits waits for a download. */
+    'runtime-setup': {
+      start: {},
+      async show(run) {
+        await rm(join(run.userData, 'codex'), { recursive: true });
+        run.peers.faults.github.push({ route: 'GET /downloads/:name', effect: 'stall', bytes: 150 });
+        await openChat(run, MANAGED);
+        await run.send('Add a coin counter');
+        await run.waitForText('%', '.quorvex-runtime-setup');
+      },
+    },
+    async 'key-reminder'(run) {
+      await run.newChat();
+      await run.page.evaluate('app.getEffectiveApiKey = () => ""');
+      await run.send('Add a coin counter');
+      await run.page.waitForSelector('.api-key-reminder');
+    },
     /** A window that lets a colourful desktop through. */
     async backdrop(run) {
       await showConversation(run);
@@ -24,6 +64,19 @@ export const look: FeatureLook = {
         document.documentElement.style.background = 'linear-gradient(160deg, #3a6ab5, #b5523a 55%, #3d6a2a)';
         document.body.classList.add('has-backdrop');
       `);
+    },
+    /** The moment before older items load, which the scroll to the top would bring about. */
+    async 'earlier-messages'(run) {
+      await run.newChat();
+      await run.page.evaluate(`
+        for (let stage = 1; stage <= 15; stage += 1) {
+          app.addToTimeline({ type: 'user', content: 'Light stage ' + stage }, app.activeChat);
+          app.addToTimeline({ type: 'assistant', content: 'The lanterns of stage ' + stage + ' burn.' }, app.activeChat);
+        }
+        app.renderMessages({ resetChunk: true });
+        window.addEventListener('scroll', (event) => event.stopPropagation(), { capture: true });
+      `);
+      await run.page.hover('.timeline-chunk-loader');
     },
   },
 };

@@ -40,6 +40,11 @@ export const look: FeatureLook = {
       await openRojoMenu(run);
       await run.click('#rojo-menu-logs');
     },
+    async 'rojo-logs-cleared'(run) {
+      await openRojoMenu(run);
+      await run.click('#rojo-menu-logs');
+      await run.click('#btn-clear-rojo-logs');
+    },
     'rojo-setup': (run) =>
       run.page.evaluate(
         'shellBridge.stopRojo().then(() => app.rojoManager.checkStatus()).then(() => { app.projectDir = null; return app.rojoManager.toggle(); })',

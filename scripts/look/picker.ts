@@ -15,6 +15,11 @@ async function choose(run: AppRun, route: 'credits' | 'subscription', provider: 
   if (!(await run.page.$(`${row(model)}.is-selected`))) await run.click(row(model));
 }
 
+async function turnOnFastMode(run: AppRun): Promise<void> {
+  if (await run.page.$('.composer-effort-fast[aria-pressed="false"]'))
+    await run.click('.composer-effort-fast');
+}
+
 export const look: FeatureLook = {
   states: {
     async picker(run) {
@@ -23,18 +28,46 @@ export const look: FeatureLook = {
       for (const key of ['ArrowRight', 'End', 'ArrowLeft'] as const) await run.page.keyboard.press(key);
     },
     'picker-free-levels': (run) => choose(run, 'credits', 'codex', 'gpt-6-luna'),
+    'picker-paid-level': {
+      start: {},
+      async show(run) {
+        await choose(run, 'credits', 'codex', 'gpt-6-luna');
+        await run.page.focus('.composer-effort-slider');
+        await run.page.keyboard.press('End');
+        await run.page.hover(row('gpt-6-luna'));
+        await run.page.waitForSelector('#composer-tooltip.is-visible.is-wide');
+      },
+    },
+    async 'picker-no-matches'(run) {
+      await choose(run, 'credits', 'codex', 'gpt-6.1-sol');
+      await run.page.type('.composer-model-picker-search-input', 'lantern');
+    },
+    async 'picker-no-stars'(run) {
+      await choose(run, 'credits', 'codex', 'gpt-6.1-sol');
+      await run.click('[data-provider="__starred"]');
+    },
+    'picker-free-account': {
+      start: {},
+      async show(run) {
+        await choose(run, 'subscription', 'codex', 'gpt-5.6-terra');
+        await run.page.evaluate('app.updateCodexAccountPlanFromStatus({ accountPlanRaw: "free" })');
+        await run.click('[data-provider="claude"]');
+        await run.click('[data-provider="codex"]');
+        await run.page.waitForSelector('#composer-model-menu .composer-dropdown-note');
+      },
+    },
     'picker-own': (run) => choose(run, 'subscription', 'claude', 'claude-sonnet-5-5'),
     async 'picker-starred'(run) {
       await choose(run, 'subscription', 'codex', 'gpt-6-astra');
       await run.click(`${row('gpt-6-astra')} .composer-model-star`);
-      await run.click('.composer-effort-fast');
+      await turnOnFastMode(run);
       await run.click('[data-provider="claude"]');
       await run.click(`${row('claude-opus-5-5[1m]')} .composer-model-star`);
       await run.click('[data-provider="__starred"]');
     },
     async 'picker-route-priority'(run) {
       await choose(run, 'credits', 'codex', 'gpt-6-astra');
-      await run.click('.composer-effort-fast');
+      await turnOnFastMode(run);
       await run.click('#composer-extras-trigger');
       await run.click('#composer-credit-priority-trigger');
     },
@@ -42,6 +75,11 @@ export const look: FeatureLook = {
       await choose(run, 'credits', 'codex', 'gpt-6-astra');
       await run.click('#composer-extras-trigger');
       await run.page.hover('#composer-credits-fast-control');
+    },
+    async 'picker-own-fast'(run) {
+      await choose(run, 'subscription', 'codex', 'gpt-6-astra');
+      await turnOnFastMode(run);
+      await run.click('#composer-extras-trigger');
     },
     async 'picker-subagent'(run) {
       await run.click('#btn-settings');

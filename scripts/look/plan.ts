@@ -39,6 +39,17 @@ export const look: FeatureLook = {
         review({ status: 'rejected', collapsed: false, planText: '', feedback: 'Weekly, not daily.' }),
         review({ status: 'approved' }),
       ]),
+    /** What either way of carrying out a plan leaves in its chat. */
+    'plan-started': (run) =>
+      openPlanChat(run, [
+        { type: 'assistant', content: 'Exited plan mode. Plan ready for review.' },
+        {
+          type: 'raw_html',
+          subtype: 'plan_notice',
+          html: '<strong>Plan implementation started in new chat.</strong>',
+        },
+        { type: 'user', bubbleVariant: 'plan', content: 'Implement the plan.' },
+      ]),
     'plan-read-only': (run) => openPlanChat(run, [questions({ status: 'expired', answers: ANSWERS })]),
   },
 };

@@ -18,6 +18,12 @@ function afterWork(selection: typeof CLAUDE, show: (run: AppRun) => Promise<unkn
 export const look: FeatureLook = {
   states: {
     'rewind-dialog': afterWork(CODEX, (run) => editFrom(run, 0)),
+    'rewind-busy': afterWork(CLAUDE, async (run) => {
+      run.peers.faults.site.push({ route: 'POST /edge/restore-script/:key', effect: 'hang' });
+      await editFrom(run, 0);
+      await run.click('#btn-rewind-and-revert');
+      await run.page.waitForSelector('.rewind-option.loading');
+    }),
     'rewind-edit': afterWork(CLAUDE, async (run) => {
       await revertTo(run, 1);
       await run.page.keyboard.sendCharacter(

@@ -1,9 +1,10 @@
 /** Turns played from a script, for what the helper's own agent seldom brings about. */
 import type { TurnScript } from '../../peers/helper/switches.ts';
+import type { AppRun } from '../../test/app-kit.ts';
 import { hint, say, think } from '../../test/turn-steps.ts';
 import type { FeatureLook } from '../look-feature.ts';
 
-const edit = (path: string, scriptType: string) => ({
+const edit = (path: string, scriptType: string, fields = {}) => ({
   send: {
     type: 'script_diff',
     path,
@@ -21,6 +22,7 @@ const edit = (path: string, scriptType: string) => ({
       { type: 'removed', lineNum: 42, content: '\tplayer.RespawnLocation = pads[1]' },
       { type: 'added', lineNum: 42, content: '\tplayer.RespawnLocation = pads[Progress.get(player)]' },
     ],
+    ...fields,
   },
 });
 
@@ -65,6 +67,24 @@ local best = math.max(stage, Progress.get(player)) -- the stage that was reached
 
 It is all in \`${LONG_NAME}\`.`;
 
+const GUIDE = `# Checkpoints
+
+Press <kbd>F5</kbd> to try it, ~~twice~~ once, or read the [guide to spawns](https://docs.example/spawns).
+
+---
+
+### The pad
+
+![The pad on the lantern bridge](file:///gone/pad.png)
+
+\`\`\`json
+{ "stage": 7, "saved": true }
+\`\`\``;
+
+const thought = (id: string, text: string, part = 0) => ({
+  send: { type: 'thinking', content: { item_id: id, text, summary_index: part } },
+});
+
 const note = (state: string, text: string) => ({
   send: { type: 'script_save_notice', content: JSON.stringify({ state, text }) },
 });
@@ -86,6 +106,12 @@ const turns: TurnScript[] = [
       {
         send: { type: 'skills_notice', content: JSON.stringify({ text: 'One skill could not be loaded.' }) },
       },
+      {
+        send: {
+          type: 'claude_session_notice',
+          content: { text: "Claude could not save this chat's history." },
+        },
+      },
       hint('Creating', LONG_NAME),
       { until: 'stop' },
     ],
@@ -103,16 +129,43 @@ const turns: TurnScript[] = [
     steps: [
       ...work.slice(0, 1),
       ...work.slice(3, 6),
-      { send: { type: 'thinking', content: { item_id: 'next', text: 'Two feet count as two touches.' } } },
+      thought('next', 'Two feet count as two touches.'),
       { until: 'stop' },
     ],
   },
+  {
+    prompt: 'Weigh',
+    steps: [
+      thought('pads', 'A pad could remember who touched it.'),
+      thought('pads', 'That is lost when the server closes, so the profile has to hold it.', 1),
+      hint('Running Python', '', 'import bpy\nbpy.ops.mesh.primitive_cube_add(size=2)'),
+      thought('headline', '**Choosing where the stage is kept**'),
+      { until: 'stop' },
+    ],
+  },
+  {
+    prompt: 'every script',
+    steps: [
+      edit('game.ReplicatedStorage.Progress', 'ModuleScript'),
+      edit('src/client/GemBurst.client.luau', 'LocalScript', { localPath: '/game/GemBurst.client.luau' }),
+      edit('game.ServerScriptService.Shop', 'Script', { diff: [] }),
+      edit('game.ServerScriptService.Checkpoints', 'Script'),
+      say('Four scripts have changed.'),
+    ],
+  },
+  { prompt: 'a guide', steps: [say(GUIDE)] },
   { prompt: 'Sum up', steps: [say(LONG_ANSWER)] },
   {
     prompt: 'that fails',
     steps: [...work, { end: { type: 'error', error: 'Claude Code exited before it could answer.' } }],
   },
 ];
+
+async function finishTurn(run: AppRun, prompt: string, answer: string): Promise<void> {
+  await run.ask(prompt);
+  await run.waitForText(answer);
+  await run.waitForTurn('over');
+}
 
 export const look: FeatureLook = {
   start: { switches: { turns } },
@@ -123,10 +176,10 @@ export const look: FeatureLook = {
     },
     /** Everything that has no end, with the finished work open. */
     async 'long-texts'(run) {
-      await run.ask('Use the longest names that anyone has ever given to a script');
-      await run.waitForText('What changed');
-      await run.waitForTurn('over');
-      await run.page.click('.turn-work-header');
+      await finishTurn(run, 'Use the longest names that anyone has ever given to a script', 'What changed');
+      await run.click('.turn-work-header');
+      await run.click('.inline-diff-toggle');
+      await run.page.$eval('.search-group-box', (steps) => steps.scrollIntoView({ block: 'start' }));
     },
     async 'steps-and-notes'(run) {
       await run.ask('Build the shop');
@@ -140,10 +193,31 @@ export const look: FeatureLook = {
       await run.click('.thinking-header');
       await run.click('.status-command');
     },
-    async 'long-answer'(run) {
-      await run.ask('Sum up what changed');
-      await run.waitForText('What changed');
-      await run.waitForTurn('over');
+    /** A thought in two parts, a step with a command, and a headline in place of "Thinking". */
+    async thoughts(run) {
+      await run.ask('Weigh where to keep the stage');
+      await run.waitForText('Choosing where');
+      await run.click('.thinking-header');
+    },
+    /** An older one, one of a project's file and one without lines, in the other colours for code. */
+    diffs: {
+      start: { switches: { turns } },
+      async show(run) {
+        await run.click('#btn-settings');
+        await run.click('[data-settings-section="appearance"]');
+        await run.click('#diff-theme-cards [data-diff-theme="quorvex"]');
+        await run.click('#btn-save-settings');
+        await finishTurn(run, 'Mend every script', 'Four scripts');
+        await run.click('.turn-work-header');
+        await run.click('.inline-diff:not(.collapsed) .inline-diff-toggle');
+      },
+    },
+    'long-answer': (run) => finishTurn(run, 'Sum up what changed', 'What changed'),
+    /** The rest of Markdown, just copied. */
+    async 'answer-copied'(run) {
+      await finishTurn(run, 'Write a guide', 'The pad');
+      await run.click('.assistant .message-meta-copy');
+      await run.page.waitForSelector('.message-meta-copy[data-state]');
     },
     async error(run) {
       await run.ask('Try something that fails');

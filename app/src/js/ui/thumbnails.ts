@@ -7,7 +7,7 @@ export interface PictureOptions {
   openPreview(source: string, label: string): void;
 }
 
-/** Stands in an element of the class `thumb`, which says so when the file is gone. */
+/** Stands in an element of the class `thumb` or `chat-image`, which says so when the file is gone. */
 export function createThumbnail(source: string, alt: string): HTMLImageElement {
   return el('img', {
     class: source ? '' : 'is-missing',

@@ -121,7 +121,7 @@ function createHeader(title: string, images: readonly RenderImage[], folder: str
             on: ownClick(() => void openFolder(folder)),
           },
           icon('folder-open', { size: 14 }),
-          'Open folder',
+          el('span', {}, 'Open folder'),
         ),
     ),
   );

@@ -32,6 +32,7 @@ export function showButton(
   state: 'ready' | 'busy' | 'spent',
 ): void {
   button.textContent = label;
+  if (state === 'busy') button.prepend(el('span', { class: 'spin' }));
   button.disabled = state !== 'ready';
   button.ariaBusy = String(state === 'busy');
 }

@@ -543,6 +543,18 @@ test('a picture that takes its height late leaves the chat at its end', async ()
   expect(lines().at(-1)).toBe('');
 });
 
+test('a picture that turns out to be gone is marked, and leaves the chat at its end', async () => {
+  fill(30);
+  hub.addToTimeline({ type: 'image', path: '/gone.png', caption: '', source: 'studio' }, chat);
+  hub.renderMessages();
+  await frames(5);
+  list.append(el('div', { style: { flex: 'none', height: '100px' } }));
+  list.querySelector('img')?.dispatchEvent(new Event('error'));
+  await frames();
+  expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
+  expect(list.querySelector('.chat-image .is-missing')).not.toBeNull();
+});
+
 test('a list that draws to little fills the view', async () => {
   fill(40);
   const row = (index: number): TimelineItem => {

@@ -5,6 +5,7 @@ import type { AskQuestionItem, ImageItem, RawHtmlItem } from '../../core/records
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { sanitizedFragment } from '../../ui/sanitize.ts';
+import { createThumbnail } from '../../ui/thumbnails.ts';
 import { formatPlainText } from '../message-formatter.ts';
 import { enhanceMessageLinks } from './links.ts';
 
@@ -29,7 +30,7 @@ export function createChatImageElement(hub: Hub, item: ImageItem): HTMLElement {
           },
         },
       },
-      el('img', { src: source, alt, loading: 'lazy' }),
+      createThumbnail(source, alt),
     ),
     caption && el('figcaption', { class: 'chat-image-caption' }, caption),
   );

@@ -69,11 +69,13 @@ export class TimelineWindow {
     this.messagesScrollEl?.removeEventListener('scroll', this.handleMessagesScroll);
     this.messagesScrollEl?.removeEventListener('wheel', this.handleMessagesWheel);
     this.messagesScrollEl?.removeEventListener('load', this.followLoadedPicture, { capture: true });
+    this.messagesScrollEl?.removeEventListener('error', this.followLoadedPicture, { capture: true });
     this.sizeObserver?.disconnect();
     this.messagesScrollEl = scroller;
     scroller.addEventListener('scroll', this.handleMessagesScroll, { passive: true });
     scroller.addEventListener('wheel', this.handleMessagesWheel, { passive: true });
     scroller.addEventListener('load', this.followLoadedPicture, { capture: true });
+    scroller.addEventListener('error', this.followLoadedPicture, { capture: true });
     this.sizeObserver = new ResizeObserver(() => {
       // A smaller window must not hide the end from who reads it.
       scrollChatMessagesToEnd();
@@ -142,7 +144,7 @@ export class TimelineWindow {
     if (chatId && start > this.start) this.timelineStartByChat.set(chatId, start);
   }
 
-  /** Only now does it have its height. */
+  /** Only now does it have its height, or that of the note that it is gone. */
   private readonly followLoadedPicture = (): void => scrollChatMessagesToEnd();
 
   private readonly handleMessagesScroll = (): void => {
