@@ -24,7 +24,7 @@ export const look: FeatureLook = {
     },
     /** One that ended, and one that did not. */
     async compacted(run) {
-      const failure = { end: { type: 'error', error: 'Codex exited before it could answer.' } };
+      const failure = { end: { type: 'error', error: 'Claude Code exited before it could answer.' } };
       const steps = [hint('Compacting'), say('The shop is next.'), hint('Compacting'), failure];
       await run.setSwitches({ turns: [{ steps }] });
       await run.ask('Go on with the shop');
@@ -51,12 +51,6 @@ export const look: FeatureLook = {
         await run.waitForText('%', '.quorvex-runtime-setup');
       },
     },
-    async 'key-reminder'(run) {
-      await run.newChat();
-      await run.page.evaluate('app.getEffectiveApiKey = () => ""');
-      await run.send('Add a coin counter');
-      await run.page.waitForSelector('.api-key-reminder');
-    },
     /** A window that lets a colourful desktop through. */
     async backdrop(run) {
       await showConversation(run);
@@ -73,7 +67,7 @@ export const look: FeatureLook = {
           app.addToTimeline({ type: 'user', content: 'Light stage ' + stage }, app.activeChat);
           app.addToTimeline({ type: 'assistant', content: 'The lanterns of stage ' + stage + ' burn.' }, app.activeChat);
         }
-        app.renderMessages({ resetChunk: true });
+        app.messageRenderer.render({ resetChunk: true });
         window.addEventListener('scroll', (event) => event.stopPropagation(), { capture: true });
       `);
       await run.page.hover('.timeline-chunk-loader');

@@ -47,12 +47,20 @@ export const look: FeatureLook = {
       await run.click('[data-provider="__starred"]');
     },
     'picker-free-account': {
-      start: {},
+      start: {
+        switches: {
+          faults: [
+            {
+              route: 'GET /setup/codex-account/status',
+              effect: 'fields',
+              set: { account_plan: 'Free', account_plan_raw: 'free' },
+            },
+          ],
+        },
+      },
       async show(run) {
-        await choose(run, 'subscription', 'codex', 'gpt-5.6-terra');
         await run.page.evaluate('app.updateCodexAccountPlanFromStatus({ accountPlanRaw: "free" })');
-        await run.click('[data-provider="claude"]');
-        await run.click('[data-provider="codex"]');
+        await choose(run, 'subscription', 'codex', 'gpt-5.6-terra');
         await run.page.waitForSelector('#composer-model-menu .composer-dropdown-note');
       },
     },

@@ -30,6 +30,7 @@ export function showChoiceLoading(withRevert: boolean): void {
   if (byId(DIALOG).classList.contains('hidden')) return;
   byId(withRevert ? 'btn-rewind-and-revert' : 'btn-rewind-only').classList.add('loading');
   byId(DIALOG).setAttribute('aria-busy', 'true');
+  for (const button of byId(DIALOG).querySelectorAll('button')) button.ariaDisabled = 'true';
 }
 
 export function hideRewindModal(hub: Hub): void {
@@ -37,6 +38,9 @@ export function hideRewindModal(hub: Hub): void {
   if (dialog.classList.contains('hidden')) return;
   dialog.classList.add('hidden');
   dialog.removeAttribute('aria-busy');
-  for (const option of dialog.querySelectorAll('.rewind-option')) option.classList.remove('loading');
+  for (const button of dialog.querySelectorAll('button')) {
+    button.classList.remove('loading');
+    button.ariaDisabled = null;
+  }
   hub.modals.restoreFocusAfterModal(DIALOG);
 }
