@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { look as cards } from '../scripts/look/cards.ts';
 import { look as chats } from '../scripts/look/chats.ts';
 import { look as errorCards } from '../scripts/look/error-cards.ts';
+import { look as link } from '../scripts/look/link.ts';
 import { look as mcp } from '../scripts/look/mcp.ts';
 import { look as picker } from '../scripts/look/picker.ts';
 import { look as plan } from '../scripts/look/plan.ts';
@@ -18,6 +19,7 @@ import { reloadWithAnswers } from './host-steps.ts';
 const STATES: [string, FeatureLook][] = [
   ['project-menu', chats],
   ['folder-key', chats],
+  ['connection-retrying', link],
   ['picker', picker],
   ['picker-route-priority', picker],
   ['long-texts', timeline],

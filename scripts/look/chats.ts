@@ -28,9 +28,7 @@ async function openFolder({ page, userData }: AppRun): Promise<void> {
 
 async function addChats(run: AppRun, titles: readonly string[]): Promise<void> {
   for (const title of titles) {
-    await run.page.evaluate(
-      `void app.chatManager.createInProject('default', ${JSON.stringify({ title, reasoningLevel: 'high' })})`,
-    );
+    await run.page.evaluate(`void app.chatManager.createInProject('default', ${JSON.stringify({ title })})`);
     // A chat gets its tab once it has been on screen.
     await run.waitForText(title, '.tab.active');
   }
@@ -91,6 +89,7 @@ export const look: FeatureLook = {
       start: {},
       async show(run) {
         await addChats(run, TITLES);
+        await run.page.evaluate(`Object.assign(app.activeChat, { reasoningLevel: 'high', fastMode: true })`);
         await run.page.hover('.chat-item');
         await run.click('.chat-item-pin');
         await run.page.evaluate('app.projectManager.startEditingName("default")');

@@ -1,7 +1,13 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { AppRun } from '../../test/app-kit.ts';
-import { chooseSkillFile, openSkills, previewLink, SAMPLE_REPO } from '../../test/skills-steps.ts';
+import {
+  chooseSkillFile,
+  confirmCard,
+  openSkills,
+  previewLink,
+  SAMPLE_REPO,
+} from '../../test/skills-steps.ts';
 import type { FeatureLook, Show } from '../look-feature.ts';
 
 const SKILLS = [
@@ -12,6 +18,11 @@ const SKILLS = [
     'Session locks, retries with a growing pause, and what to do in BindToClose. Use whenever a script reads or writes a DataStore, however small the change seems.',
   ],
 ] as const;
+
+const FULL_LIBRARY = Array.from(
+  { length: 20 },
+  (_, index) => [`Zone ${index + 1}`, 'How this zone is built.'] as const,
+);
 
 async function addSkills(
   run: AppRun,
@@ -80,11 +91,7 @@ export const look: FeatureLook = {
       start: { switches: { older: true } },
       async show(run) {
         run.peers.faults.site.push({ route: 'GET /api/skills', effect: 'bad-gateway' });
-        await addSkills(
-          run,
-          Array.from({ length: 20 }, (_, index) => [`Zone ${index + 1}`, 'How this zone is built.']),
-          11_900,
-        );
+        await addSkills(run, FULL_LIBRARY, 11_900);
         await openSkills(run);
         await run.waitForText('Sync failed', '#skills-status-container');
         await scrollToEnd(run);
@@ -117,11 +124,17 @@ export const look: FeatureLook = {
     'skills-import-refused': fresh(async (run) => {
       const folder = join(run.userData, 'rules');
       await mkdir(folder);
-      await writeFile(join(folder, 'SKILL.md'), '---\nname: Правила\n---\nUse grids.');
-      await writeFile(join(folder, 'place.lua'), 'return {}');
+      await writeFile(join(folder, 'SKILL.md'), 'Use grids. '.repeat(9000));
       await openSkills(run);
       await chooseSkillFile(run, folder, 'folder');
       await run.page.waitForSelector('.settings-notice.is-error');
+    }),
+    'skills-link-refused': fresh(async (run) => {
+      await addSkills(run, FULL_LIBRARY);
+      await openSkills(run);
+      await previewLink(run, SAMPLE_REPO);
+      await confirmCard(run);
+      await run.page.waitForSelector('.settings-notice-detail');
     }),
     'skills-update-busy': fresh(async (run) => {
       await showList(run);
