@@ -24,6 +24,7 @@ import * as rendererLog from './lib/window/renderer-log.ts';
 import { isWindows11 } from './lib/window/window-effects.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
 import { errorMessage } from './src/js/core/errors.ts';
+import { asRecord } from './src/js/core/outside-values.ts';
 
 const UPDATE_CHECK_DELAY_MS = 2000;
 /** Left to itself, Node tries the next address after 250 ms. On a slow line that would fail every request. */
@@ -87,7 +88,7 @@ function startLocalCrashReports(): void {
 
 function installErrorHooks(): void {
   process.on('uncaughtException', (error) => {
-    const { code, syscall, path }: { code?: unknown; syscall?: unknown; path?: unknown } = Object(error);
+    const { code, syscall, path } = asRecord(error);
     if (code === 'ENOENT' && String(syscall).startsWith('spawn')) {
       console.error('Spawn ENOENT (broken PATH entry?):', path ?? error.message);
       return;

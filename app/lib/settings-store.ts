@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage, isMissingPath } from '../src/js/core/errors.ts';
+import { asRecord } from '../src/js/core/outside-values.ts';
 import { inOrder } from './system/in-order.ts';
 import { replaceFile } from './system/replace-file.ts';
 
@@ -26,8 +27,7 @@ export function normalizeBoolean(value: unknown, fallback = false): boolean {
 
 function readSettings(): object {
   try {
-    const settings: unknown = JSON.parse(readFileSync(settingsPath, 'utf8'));
-    return typeof settings === 'object' && settings !== null && !Array.isArray(settings) ? settings : {};
+    return asRecord(JSON.parse(readFileSync(settingsPath, 'utf8')));
   } catch (error) {
     if (!isMissingPath(error)) {
       console.error('[settings-store] Failed to read settings:', errorMessage(error));

@@ -1,5 +1,6 @@
 import type { HostDialog, HostDialogParent, HostMessageBoxOptions } from '../platform/host-platform.ts';
 import { errorMessage } from '../src/js/core/errors.ts';
+import { asRecord, readText } from '../src/js/core/outside-values.ts';
 import { requestText } from './system/request.ts';
 import { openExternal } from './window/open-external.ts';
 
@@ -36,10 +37,10 @@ interface Release {
 
 async function fetchRelease(): Promise<Release> {
   const texts = { status: (status: number) => `HTTP ${status}` };
-  const answer: unknown = JSON.parse(await requestText(`${releasesUrl}/desktop-version.json`, { texts }));
-  const { version, notes }: { version?: unknown; notes?: unknown } = Object(answer);
+  const answer = await requestText(`${releasesUrl}/desktop-version.json`, { texts });
+  const { version, notes } = asRecord(JSON.parse(answer));
   if (typeof version !== 'string') throw new Error('The release host names no version');
-  return { version, notes: typeof notes === 'string' ? notes : '' };
+  return { version, notes: readText(notes) };
 }
 
 /** Offers the download page when a newer version exists. A failure is only logged. */

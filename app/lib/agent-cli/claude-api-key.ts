@@ -6,11 +6,10 @@ import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { isRecord } from '../../src/js/core/outside-values.ts';
 import { inOrder } from '../system/in-order.ts';
 import { parsePrivateJson } from '../system/private-json.ts';
-import { replaceFile } from '../system/replace-file.ts';
+import { OWNER_ONLY, replaceFile } from '../system/replace-file.ts';
 import { readHostSecret, readSecrets, writeHostSecret } from '../system/secrets.ts';
 
 const API_KEY_SECRET = 'host:claude-api-key';
-const OWNER_ONLY = 0o600;
 
 /** `plainFile`: where earlier versions of the application kept the key as plain text. */
 export function storeApiKey(apiKey: string, plainFile: string): Promise<void> {

@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
 import type { ClaudeCliCheckResult, FullInstallationCheck } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
+import { asRecord } from '../../src/js/core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { replaceFile } from '../system/replace-file.ts';
 import { getClaudeBinaryPath, getSavedApiKey, isClaudeInstalled } from './claude-manager.ts';
@@ -44,8 +45,7 @@ function getClaudeVerifiedPath(): string {
 /** Some Claude Code has signed in within the last month, so no prompt is spent on another test. */
 async function isClaudeVerified(): Promise<boolean> {
   try {
-    const flag: unknown = JSON.parse(await readFile(getClaudeVerifiedPath(), 'utf8'));
-    const { verifiedAt }: { verifiedAt?: unknown } = Object(flag);
+    const { verifiedAt } = asRecord(JSON.parse(await readFile(getClaudeVerifiedPath(), 'utf8')));
     if (typeof verifiedAt !== 'number' || !verifiedAt) return false;
     if (Date.now() - verifiedAt >= VERIFIED_MAX_AGE_MS) return false;
     console.log('Claude CLI previously verified at:', new Date(verifiedAt).toISOString());

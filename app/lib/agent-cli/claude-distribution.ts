@@ -1,6 +1,7 @@
 /** Where the maker of Claude Code hands out its builds, and which one fits this machine. */
 
 import { errorMessage } from '../../src/js/core/errors.ts';
+import { asRecord } from '../../src/js/core/outside-values.ts';
 import { MAX_REDIRECTS, type RequestRule, requestText, schemesBehind } from '../system/request.ts';
 import { LOOKUP_TIMEOUT_MS } from './cli-download.ts';
 
@@ -61,10 +62,8 @@ export async function getLatestVersion(): Promise<string> {
 
 export async function findBuild(version: string, platformKey: string): Promise<ClaudeBuild> {
   const release = `${await discoverGcsBaseUrl()}/${version}`;
-  const manifest: unknown = JSON.parse(await fetchText(`${release}/manifest.json`));
-  const { platforms }: { platforms?: unknown } = Object(manifest);
-  const builds: Record<string, unknown> = Object(platforms);
-  const { checksum }: { checksum?: unknown } = Object(builds[platformKey]);
+  const { platforms } = asRecord(JSON.parse(await fetchText(`${release}/manifest.json`)));
+  const { checksum } = asRecord(asRecord(platforms)[platformKey]);
   if (typeof checksum !== 'string' || !checksum) {
     throw new Error(`Platform ${platformKey} not found in manifest`);
   }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
+import { asRecord } from '../../src/js/core/outside-values.ts';
 import { replaceFile } from '../system/replace-file.ts';
 
 const VERSION_FILE = 'version.json';
@@ -8,8 +9,7 @@ const VERSION_FILE = 'version.json';
 /** The version that the last install recorded in the CLI's folder. */
 export async function readInstalledVersion(folder: string, cliName: string): Promise<string | null> {
   try {
-    const record: unknown = JSON.parse(await readFile(join(folder, VERSION_FILE), 'utf8'));
-    const { version }: { version?: unknown } = Object(record);
+    const { version } = asRecord(JSON.parse(await readFile(join(folder, VERSION_FILE), 'utf8')));
     return typeof version === 'string' ? version : null;
   } catch (error) {
     if (!isMissingPath(error)) console.log(`Error reading ${cliName} version file:`, errorMessage(error));

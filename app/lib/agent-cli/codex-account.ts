@@ -6,7 +6,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CodexCliStatus } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
-import { isRecord } from '../../src/js/core/outside-values.ts';
+import { asRecord, isRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import { parsePrivateJson } from '../system/private-json.ts';
 import { getCodexHomes } from './codex-homes.ts';
 
@@ -78,16 +78,7 @@ function describeAccount(tokens: Fields): Omit<CodexAccount, 'authPath' | 'lastR
 /** Empty for a token of another kind. */
 function decodeJwtPayload(token: unknown): Fields {
   const payload = typeof token === 'string' ? token.split('.')[1] : undefined;
-  const claims = decodeBase64UrlJson(payload ?? '');
-  return isRecord(claims) ? claims : {};
-}
-
-function decodeBase64UrlJson(text: string): unknown {
-  try {
-    return JSON.parse(Buffer.from(text, 'base64url').toString('utf8'));
-  } catch {
-    return null;
-  }
+  return asRecord(parseJson(Buffer.from(payload ?? '', 'base64url').toString('utf8')));
 }
 
 /** A plan that is newer than this list keeps its own name. */

@@ -1,6 +1,7 @@
 /** The latest release of the Codex CLI on GitHub, and its files for this machine. */
 
 import { errorMessage } from '../../src/js/core/errors.ts';
+import { asRecord, readList, readText } from '../../src/js/core/outside-values.ts';
 import {
   MAX_REDIRECTS,
   REDIRECT_STATUSES,
@@ -60,21 +61,17 @@ async function fetchRelease(url: string): Promise<CodexRelease> {
 }
 
 function readRelease(record: unknown): CodexRelease {
-  const { tag_name: version, assets }: { tag_name?: unknown; assets?: unknown } = Object(record);
+  const { tag_name: version, assets } = asRecord(record);
   return {
     version: typeof version === 'string' ? version : null,
-    assets: Array.isArray(assets) ? assets.flatMap(readAsset) : [],
+    assets: readList(assets).flatMap(readAsset),
   };
 }
 
 function readAsset(record: unknown): ReleaseAsset[] {
-  const {
-    name,
-    browser_download_url: url,
-    digest,
-  }: { name?: unknown; browser_download_url?: unknown; digest?: unknown } = Object(record);
+  const { name, browser_download_url: url, digest } = asRecord(record);
   if (typeof name !== 'string' || typeof url !== 'string') return [];
-  const [, sha256 = ''] = /^\s*sha256:(.*)$/s.exec(typeof digest === 'string' ? digest : '') ?? [];
+  const [, sha256 = ''] = /^\s*sha256:(.*)$/s.exec(readText(digest)) ?? [];
   return [{ name, url, sha256: sha256.trim().toLowerCase() || undefined }];
 }
 

@@ -9,7 +9,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { CodexThreadCloneResult, Result } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
-import { isRecord } from '../../src/js/core/outside-values.ts';
+import { asRecord, isRecord, readTrimmedText } from '../../src/js/core/outside-values.ts';
 import { replaceFile } from '../system/replace-file.ts';
 import { getCodexHomes } from './codex-homes.ts';
 
@@ -77,8 +77,7 @@ async function readFirstLine(path: string): Promise<string> {
 
 function parseJsonLine(line: string, number: number): Fields {
   try {
-    const value: unknown = JSON.parse(line);
-    return isRecord(value) ? value : {};
+    return asRecord(JSON.parse(line));
   } catch (error) {
     throw new Error(`Invalid JSONL line ${number}: ${errorMessage(error)}`);
   }
@@ -138,8 +137,8 @@ function cutRollout(text: string, turnsToKeep: number, newThreadId: string): str
 // --- The two operations ---------------------------------------------------------------------------------------------
 
 export async function cloneThreadForRewind(request: unknown): Promise<CodexThreadCloneResult> {
-  const { threadId, turnsToKeep }: { threadId?: unknown; turnsToKeep?: unknown } = Object(request);
-  const sourceId = typeof threadId === 'string' ? threadId.trim() : '';
+  const { threadId, turnsToKeep } = asRecord(request);
+  const sourceId = readTrimmedText(threadId);
   if (!sourceId) throw new Error('Missing Codex thread id');
   const sourceRolloutPath = await findRolloutPathByThreadId(sourceId);
   if (typeof turnsToKeep !== 'number' || !Number.isInteger(turnsToKeep) || turnsToKeep < 1) {
@@ -171,7 +170,7 @@ function isInside(folder: string, path: string): boolean {
 }
 
 export async function deleteClonedRollout(path: unknown): Promise<Result<{ notFound?: true }>> {
-  const wanted = typeof path === 'string' ? path.trim() : '';
+  const wanted = readTrimmedText(path);
   if (!wanted) throw new Error('Missing rollout path');
   const file = resolve(wanted);
   const roots = getSessionsRoots().map((root) => resolve(root));

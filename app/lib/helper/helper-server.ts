@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '../../src/js/core/errors.ts';
+import { asRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { ensureBinaryIsExecutable, validateMacBinaryArchitecture } from '../system/executable-check.ts';
 import { inOrder } from '../system/in-order.ts';
@@ -326,15 +327,11 @@ async function requestHealth(timeoutMs: number): Promise<unknown> {
     idleTimeoutMs: timeoutMs,
     texts: { status: (status) => `health status ${status}`, idle: () => 'health request timeout' },
   });
-  try {
-    return JSON.parse(body);
-  } catch {
-    return {}; // Not ready yet, like any answer without the two fields.
-  }
+  return parseJson(body);
 }
 
 export function isReadyHealthResponse(answer: unknown): boolean {
-  const { status, ready }: { status?: unknown; ready?: unknown } = Object(answer);
+  const { status, ready } = asRecord(answer);
   return status === 'healthy' && ready === true;
 }
 

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { PluginInstallResult, PluginStatus } from '../../src/js/core/bridge.ts';
+import { asRecord, readText, readTrimmedText } from '../../src/js/core/outside-values.ts';
 import { shareAnswer } from '../agent-cli/shared-answer.ts';
 import { replaceFile } from '../system/replace-file.ts';
 import {
@@ -119,7 +120,7 @@ async function fetchRelease(): Promise<Release> {
 }
 
 function extractVersionInfo(answer: unknown): Release {
-  const record: { version?: unknown; hash?: unknown; download_url?: unknown } = Object(answer);
+  const record = asRecord(answer);
   const version = typeof record.version === 'string' ? record.version : undefined;
   return {
     version,
@@ -130,7 +131,7 @@ function extractVersionInfo(answer: unknown): Release {
 
 function resolvePluginDownloadUrl(address: unknown): string {
   const { siteUrl } = known();
-  const wanted = typeof address === 'string' ? address.trim() : '';
+  const wanted = readTrimmedText(address);
   return wanted && URL.canParse(wanted, siteUrl)
     ? new URL(wanted, siteUrl).href
     : `${siteUrl}${DEFAULT_SOURCE_PATH}`;
@@ -139,8 +140,7 @@ function resolvePluginDownloadUrl(address: unknown): string {
 async function readBootstrapApiKey(): Promise<string> {
   try {
     const path = join(known().userDataPath, PLUGIN_BOOTSTRAP_STATE_FILE);
-    const { apiKey }: { apiKey?: unknown } = Object(JSON.parse(await readFile(path, 'utf8')));
-    return typeof apiKey === 'string' ? apiKey : '';
+    return readText(asRecord(JSON.parse(await readFile(path, 'utf8'))).apiKey);
   } catch {
     return ''; // Installed without a key.
   }
@@ -205,7 +205,7 @@ export function formatNetworkError(error: unknown): string {
   const messages = new Set<string>();
   let failure = error;
   for (let depth = 0; depth < 4 && failure; depth++) {
-    const { message, cause }: { message?: unknown; cause?: unknown } = Object(failure);
+    const { message, cause } = asRecord(failure);
     messages.add(String(message ?? '').trim());
     failure = cause;
   }

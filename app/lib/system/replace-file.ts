@@ -4,6 +4,9 @@ import { dirname, join, resolve } from 'node:path';
 import { isMissingPath } from '../../src/js/core/errors.ts';
 import { moveFile } from './move-file.ts';
 
+/** The mode of a file that holds a secret. */
+export const OWNER_ONLY = 0o600;
+
 async function statIfPresent(path: string) {
   try {
     return await stat(path);

@@ -8,11 +8,11 @@ import { join } from 'node:path';
 import type { HostSafeStorage } from '../../platform/host-platform.ts';
 import type { Result, SecretsSnapshot } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
+import { asRecord } from '../../src/js/core/outside-values.ts';
 import { inOrder } from './in-order.ts';
 import { parsePrivateJson } from './private-json.ts';
-import { replaceFile } from './replace-file.ts';
+import { OWNER_ONLY, replaceFile } from './replace-file.ts';
 
-const OWNER_ONLY = 0o600;
 /** Secrets with names that begin so are the host's own: the page neither sees nor changes them. */
 const HOST_PREFIX = 'host:';
 type HostName = `${typeof HOST_PREFIX}${string}`;
@@ -42,7 +42,7 @@ export function init(options: {
 }
 
 function parseSecrets(text: string): Map<string, string> {
-  const entries = Object.entries(Object(parsePrivateJson(text))).filter(
+  const entries = Object.entries(asRecord(parsePrivateJson(text))).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string',
   );
   return new Map(entries);

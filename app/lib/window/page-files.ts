@@ -5,9 +5,7 @@ import type { FileReadResult, Result } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../studio/plugin.ts';
 import { inOrder } from '../system/in-order.ts';
-import { replaceFile } from '../system/replace-file.ts';
-
-const OWNER_ONLY = 0o600;
+import { OWNER_ONLY, replaceFile } from '../system/replace-file.ts';
 
 const running = new Set<Promise<unknown>>();
 

@@ -1,6 +1,7 @@
 import { appendFile, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RendererDiagnostic } from '../../src/js/core/bridge.ts';
+import { asRecord, readText } from '../../src/js/core/outside-values.ts';
 import { inOrder } from '../system/in-order.ts';
 
 const MAX_LOG_BYTES = 8 * 1024 * 1024;
@@ -30,9 +31,9 @@ export function readConsoleMessage(event: object, ...older: unknown[]): ConsoleM
     older.length > 0 ? older : [newer.level, newer.message, newer.lineNumber, newer.sourceId];
   return {
     level: typeof level === 'number' ? level : (LEVEL_NUMBERS[String(level)] ?? 1),
-    message: typeof message === 'string' ? message : '',
+    message: readText(message),
     line: typeof line === 'number' ? line : 0,
-    sourceId: typeof sourceId === 'string' ? sourceId : '',
+    sourceId: readText(sourceId),
   };
 }
 
@@ -61,8 +62,7 @@ const textOr = (value: unknown, otherwise: string) => (typeof value === 'string'
 const numberOrBlank = (value: unknown) => (Number.isFinite(value) ? value : '');
 
 export function normalizeDiagnostic(record: unknown): Record<keyof RendererDiagnostic, unknown> {
-  const { kind, message, source, line, column, stack }: Partial<Record<keyof RendererDiagnostic, unknown>> =
-    typeof record === 'object' && record !== null ? record : {};
+  const { kind, message, source, line, column, stack } = asRecord(record);
   return {
     kind: textOr(kind, 'unknown'),
     message: textOr(message, ''),

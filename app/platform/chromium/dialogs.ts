@@ -2,6 +2,7 @@
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline/promises';
 import { findProgram } from '../../lib/system/find-program.ts';
+import { readTrimmedText } from '../../src/js/core/outside-values.ts';
 import type { HostDialog, HostMessageBoxOptions } from '../host-platform.ts';
 import { runProgram } from './desktop.ts';
 import { ChromiumWindow } from './window.ts';
@@ -110,7 +111,7 @@ export function createDialogs({ headless, browserStarted, answers }: DialogOptio
     }
     const typed =
       window instanceof ChromiumWindow && (await window.webContents.ask('prompt', title, homedir()));
-    return typeof typed === 'string' ? typed.trim() : '';
+    return readTrimmedText(typed);
   }
 
   const dialog: HostDialog = {

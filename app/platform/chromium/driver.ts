@@ -2,6 +2,7 @@
  * Lets the process that started the host look into the window and use it, as tests do. Both browser and driver speak
  * through the pipes that they already have, so no port opens; without a channel to the parent process nothing happens.
  */
+import { asRecord } from '../../src/js/core/outside-values.ts';
 import type { Browser } from './browser.ts';
 import type { Message } from './devtools.ts';
 
@@ -24,7 +25,7 @@ async function connectDriver({ devTools, session }: Browser): Promise<(message: 
     const { sessionId = '', method } = message;
     if (!sessions.has(sessionId)) return false;
     if (method === 'Target.attachedToTarget') {
-      const { sessionId: added }: { sessionId?: unknown } = Object(message.params);
+      const { sessionId: added } = asRecord(message.params);
       if (typeof added === 'string') sessions.add(added);
     }
     const { sessionId: _root, ...unaddressed } = message;

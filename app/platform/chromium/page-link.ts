@@ -1,6 +1,7 @@
 /** The host's line to the documents in a window: who asks what, what they are answered and which events they get. */
 import { isSameOrigin } from '../../lib/window/page-addresses.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
+import { asRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import type { HostFrame, HostIpcEvent } from '../host-platform.ts';
 import type { Session } from './devtools.ts';
 import type { HostMessage, PageMessage, ShimNames } from './page/messages.ts';
@@ -30,13 +31,7 @@ interface ScriptContext {
 
 /** Any page can bend what the shim sends, since the two share their globals. */
 function readPageMessage(payload: string): PageMessage | null {
-  let fields: Record<string, unknown>;
-  try {
-    fields = Object(JSON.parse(payload));
-  } catch {
-    return null;
-  }
-  const { kind, id, channel, args, url } = fields;
+  const { kind, id, channel, args, url } = asRecord(parseJson(payload));
   if (kind === 'focus' || kind === 'window-changed') return { kind };
   if (kind === 'open') return typeof url === 'string' ? { kind, url } : null;
   if (typeof id !== 'number') return null;

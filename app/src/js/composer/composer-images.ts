@@ -1,6 +1,7 @@
 /** Pictures for the next prompt. They wait with their chat until it is sent, and last as long as the page. */
 
 import type { ComposerImageOperations } from '../core/contracts/composer.ts';
+import { errorMessageOr } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import { isOnScreen } from '../core/on-screen.ts';
 import type { ImageAttachment } from '../core/records.ts';
@@ -44,8 +45,10 @@ export const composerImages: ComposerImageOperations & ThisType<Hub> = {
     try {
       for (const file of [...files].slice(0, slots)) added.push(await readComposerImageFile(file));
     } catch (error) {
-      const message = error instanceof Error ? error.message : '';
-      this.showAppAlertModal('Image Attachment Failed', message || 'Unable to read selected image.');
+      this.showAppAlertModal(
+        'Image Attachment Failed',
+        errorMessageOr(error, 'Unable to read selected image.'),
+      );
       return;
     }
     // Another batch may have come in meanwhile.

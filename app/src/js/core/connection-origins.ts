@@ -1,4 +1,5 @@
 /** Chooses once per page load which address of the maker's site the page talks to. */
+import { asRecord } from './outside-values.ts';
 import { type Deployment, services } from './service-settings.ts';
 
 const HEALTH_TIMEOUT_MS = 2500;
@@ -58,11 +59,6 @@ async function isHealthy(origin: string, deployment: Deployment, request: typeof
 
 /** A captive portal or a wrong deployment answers too; only the site names itself. */
 function isHealthOf(deployment: Deployment, health: unknown): boolean {
-  if (typeof health !== 'object' || health === null) return false;
-  return (
-    'service' in health &&
-    health.service === 'quorvex' &&
-    'environment' in health &&
-    health.environment === deployment
-  );
+  const { service, environment } = asRecord(health);
+  return service === 'quorvex' && environment === deployment;
 }

@@ -1,4 +1,5 @@
 /** Addresses that are derived from others: the helper's HTTP side from its socket, the site from the configuration. */
+import { readTrimmedText } from './outside-values.ts';
 import { services } from './service-settings.ts';
 
 export const DEFAULT_LOCAL_SERVER_BASE = `http://localhost:${services.helperPort}`;
@@ -21,7 +22,7 @@ export function siteUrlFromConfig(
   config: { siteUrl?: unknown } | null | undefined,
   fallback: string = services.prod.site,
 ): string {
-  const site = typeof config?.siteUrl === 'string' ? config.siteUrl.trim() : '';
+  const site = readTrimmedText(config?.siteUrl);
   return site ? site.replace(/\/+$/, '') : fallback;
 }
 

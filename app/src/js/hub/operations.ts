@@ -1,7 +1,7 @@
 import { loadRenderStyle, renderStyleMessage } from '../cards/renders/render-style-settings.ts';
 import type { HubOperations } from '../core/contracts/state.ts';
 import type { Hub } from '../core/hub.ts';
-import { readRecord, readTrimmedText } from '../core/outside-values.ts';
+import { asRecord, readNumber, readTrimmedText } from '../core/outside-values.ts';
 import { getBool, getRaw, KEYS, set } from '../core/storage.ts';
 import { isUnwritableChat } from '../core/storage-state.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
@@ -176,8 +176,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     return this.codexAccountPlanRaw === 'free' || this.codexAccountPlanRaw === 'go';
   },
   updateCodexAccountPlanFromStatus(status) {
-    if (typeof status !== 'object' || status === null) return false;
-    const fields = readRecord(status) ?? {};
+    const fields = asRecord(status);
     const raw = catalog.normalizeCodexAccountPlanRaw(
       readTrimmedText(fields.account_plan_raw) || readTrimmedText(fields.accountPlanRaw),
     );
@@ -194,11 +193,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   isClaudeAPIProxyEnabled() {
     return this.config.claudeApiProxyEnabled !== false;
   },
-  toFiniteNumber(value) {
-    if (typeof value !== 'number' && (typeof value !== 'string' || !value.trim())) return null;
-    const number = Number(value);
-    return Number.isFinite(number) ? number : null;
-  },
+  toFiniteNumber: readNumber,
 
   // ---- preferences that the helper is told of
 

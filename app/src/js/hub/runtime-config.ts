@@ -1,15 +1,12 @@
 import type { PageConfig } from '../core/contracts/state.ts';
+import { asRecord } from '../core/outside-values.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
 
 const RUNTIME_CONFIG_TIMEOUT_MS = 2500;
 
 function readProxySwitch(answer: unknown): boolean | undefined {
-  if (typeof answer !== 'object' || answer === null) return undefined;
-  const switches = [
-    Reflect.get(answer, 'claude_api_proxy_enabled'),
-    Reflect.get(answer, 'claudeApiProxyEnabled'),
-  ];
-  return switches.find((value) => typeof value === 'boolean');
+  const { claude_api_proxy_enabled, claudeApiProxyEnabled } = asRecord(answer);
+  return [claude_api_proxy_enabled, claudeApiProxyEnabled].find((value) => typeof value === 'boolean');
 }
 
 /** The site's switches for this session. Whatever goes wrong leaves the configuration as it is. */

@@ -1,7 +1,7 @@
 /** What the connected helper can do, by its own word. One without the list can do none of it. */
 
 import { errorMessage } from '../core/errors.ts';
-import { readList, readTrimmedText } from '../core/outside-values.ts';
+import { asRecord, readList, readTrimmedText } from '../core/outside-values.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import { localApiFetch } from './local-api-auth.ts';
 
@@ -15,12 +15,7 @@ export interface FeatureOptions {
 }
 
 export function parseHelperFeatures(health: unknown): Set<string> {
-  if (typeof health !== 'object' || health === null) return new Set();
-  const listed = FEATURE_KEYS.flatMap((key) => {
-    const list: unknown = Reflect.get(health, key);
-    return readList(list);
-  });
-  const names = listed.map((name: unknown) => readTrimmedText(name));
+  const names = FEATURE_KEYS.flatMap((key) => readList(asRecord(health)[key])).map(readTrimmedText);
   return new Set(names.filter(Boolean));
 }
 

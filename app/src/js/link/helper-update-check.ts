@@ -6,6 +6,7 @@
 import { noteHelperHealth } from '../conversation/telemetry/client-profile.ts';
 import { delay } from '../core/delay.ts';
 import { errorMessage } from '../core/errors.ts';
+import { isRecord } from '../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 import { getRaw, set } from '../core/storage.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
@@ -98,7 +99,7 @@ async function readHashedHealth(origin: string): Promise<object | null> {
     const response = await localApiFetch(`${origin}/health`, { cache: 'no-store' });
     if (!response.ok) return null;
     const health: unknown = await response.json();
-    if (typeof health !== 'object' || health === null) return null;
+    if (!isRecord(health)) return null;
     if (!('executable_md5' in health) || health.executable_md5) return health;
   }
   return null;

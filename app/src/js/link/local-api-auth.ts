@@ -3,6 +3,7 @@
  * with every request and socket to this machine, and to no other address. Helpers without it are served just the same.
  */
 import { atMost } from '../core/at-most.ts';
+import { asRecord } from '../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../core/platform.ts';
 
 export const LOCAL_API_TOKEN_HEADER = 'X-Quorvex-Local-Token';
@@ -122,9 +123,7 @@ async function reportsLocalAuth(health: URL, timeoutMs?: number): Promise<boolea
   try {
     const response = await waitFor(fetch(health, { cache: 'no-store' }), timeoutMs);
     if (!response?.ok) return false;
-    const report: unknown = await waitFor(response.json(), timeoutMs);
-    if (typeof report !== 'object' || report === null) return false;
-    return Number(Reflect.get(report, 'local_auth_version')) >= 1;
+    return Number(asRecord(await waitFor(response.json(), timeoutMs)).local_auth_version) >= 1;
   } catch {
     // Not reachable or not JSON: the socket itself will tell.
     return false;

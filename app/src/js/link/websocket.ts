@@ -3,6 +3,7 @@
 import type { ConnectionState, WebSocketManagerApi } from '../core/contracts/link.ts';
 import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
+import { asRecord } from '../core/outside-values.ts';
 import type { InboundFrame, OutboundFrame } from '../protocol/frames.ts';
 import { findById } from '../ui/dom.ts';
 import { hideRestartStep, shellVersionFromUserAgent, showRestartStep } from './connection-restart-step.ts';
@@ -17,7 +18,7 @@ const JITTER_MS = 150;
 const PAGE_LOAD_ID = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
 
 function isFrame(value: unknown): value is InboundFrame {
-  return typeof value === 'object' && value !== null && typeof Reflect.get(value, 'type') === 'string';
+  return typeof asRecord(value).type === 'string';
 }
 
 export class WebSocketManager implements WebSocketManagerApi {

@@ -1,4 +1,5 @@
 /** Pages of the providers that errors point to. */
+import { readTrimmedText } from '../core/outside-values.ts';
 
 export const NOTE_TITLE = '[Note from Quorvex]';
 
@@ -19,9 +20,9 @@ export interface NoteLink {
 
 /** Null for any other address, so that no error text can bring a link of its own. */
 export function normalizeNoteLink(link: Partial<NoteLink> | null | undefined): NoteLink | null {
-  const href = typeof link?.href === 'string' ? link.href.trim() : '';
+  const href = readTrimmedText(link?.href);
   if (!NOTE_LINK_ALLOWED_HREFS.has(href)) return null;
-  const label = typeof link?.label === 'string' ? link.label.trim() : '';
+  const label = readTrimmedText(link?.label);
   return { href, label: label || href };
 }
 

@@ -8,7 +8,7 @@ import type { Result } from '../core/bridge.ts';
 import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
 import { errorMessageOr } from '../core/errors.ts';
 import { readEvents } from '../core/event-stream.ts';
-import { isRecord, parseJson } from '../core/outside-values.ts';
+import { asRecord, isRecord, parseJson, readText } from '../core/outside-values.ts';
 import { shellBridge } from '../core/platform.ts';
 import { wsUrlToHttpBase } from '../core/urls.ts';
 import { localApiFetch } from '../link/local-api-auth.ts';
@@ -133,7 +133,7 @@ function asResult(fields: Readonly<Record<string, unknown>>): SetupResult {
 async function readResult(response: Response): Promise<SetupResult> {
   // A body that breaks off is an empty one: the helper has answered, and may be at work.
   const body = parseJson(await response.text().catch(() => ''));
-  const result = asResult(isRecord(body) ? body : {});
+  const result = asResult(asRecord(body));
   if (response.ok) return result;
   const { status } = response;
   return {
@@ -159,7 +159,7 @@ export async function readHelperSetupEventStream(
       if (type === 'progress' && value) onProgress?.(value);
       if (type === 'result') result = isRecord(value) ? asResult(value) : { success: false, error: data };
       if (type === 'error') {
-        const message = isRecord(value) && typeof value.error === 'string' ? value.error : '';
+        const message = readText(asRecord(value).error);
         result = { success: false, error: message || data };
       }
     }

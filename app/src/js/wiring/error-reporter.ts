@@ -1,6 +1,6 @@
 /** Reports errors that nothing caught to the host, so that a failure of the page leaves a trace outside it. */
 import type { RendererDiagnostic } from '../core/bridge.ts';
-import { readText } from '../core/outside-values.ts';
+import { asRecord, readText } from '../core/outside-values.ts';
 import { shellBridge } from '../core/platform.ts';
 
 /** Called once, before anything else of the page runs. */
@@ -42,7 +42,5 @@ export function describeRejection(reason: unknown): RendererDiagnostic {
 
 /** Anything can be thrown: the field's text, or nothing. */
 function textField(value: unknown, name: 'message' | 'stack'): string {
-  if (typeof value !== 'object' || value === null) return '';
-  const field: unknown = Reflect.get(value, name);
-  return readText(field);
+  return readText(asRecord(value)[name]);
 }

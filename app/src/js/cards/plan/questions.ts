@@ -1,6 +1,6 @@
 /** The agent's questions as stored chats hold them, and the user's answers to them. */
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { asRecord, isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import type {
   AskQuestionItem,
   Chat,
@@ -29,10 +29,6 @@ export interface WizardState {
   drafts: Map<string, QuestionDraft>;
 }
 
-function readFields(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
 function readTexts(value: unknown): string[] {
   return readList(value).map(readText).filter(readTrimmedText);
 }
@@ -43,7 +39,7 @@ function readMap<Value>(record: Record<string, Value> | undefined): Map<string, 
 
 function readOptions(value: unknown): PlanQuestionOption[] {
   return readList(value)
-    .map(readFields)
+    .map(asRecord)
     .map(({ label, description }) => ({
       label: readTrimmedText(label),
       description: readTrimmedText(description),
@@ -54,7 +50,7 @@ function readOptions(value: unknown): PlanQuestionOption[] {
 export function normalizeQuestions(list: unknown): PlanQuestion[] {
   return readList(list)
     .slice(0, MAX_QUESTIONS)
-    .map(readFields)
+    .map(asRecord)
     .map((entry) => {
       const header = cutText(readTrimmedText(entry.header), MAX_HEADER_LENGTH) || 'Question';
       return {
@@ -100,7 +96,7 @@ export function buildWizardStateFromPendingItem(chat: Chat, item: AskQuestionIte
   const index = Number.isFinite(item.currentIndex) ? Math.trunc(item.currentIndex ?? 0) : 0;
   const stored = readMap(item.draft);
   const drafts = questions.map(({ question }): [string, QuestionDraft] => {
-    const { selected, other } = readFields(stored.get(question));
+    const { selected, other } = asRecord(stored.get(question));
     return [question, { selected: readTexts(selected), other: readText(other) }];
   });
   return {

@@ -1,5 +1,5 @@
 /** The default look of the item icons that the agent renders. The helper is told only what differs from the style. */
-import { isRecord } from '../../core/outside-values.ts';
+import { asRecord } from '../../core/outside-values.ts';
 import { getJSON, KEYS, set } from '../../core/storage.ts';
 import type { RenderStyle as RenderStyleOverrides, SetRenderStyleFrame } from '../../protocol/frames.ts';
 
@@ -55,7 +55,7 @@ export function presetRenderStyle(name: string | null): RenderStyle {
 }
 
 export function normalizeRenderStyle(value: unknown): RenderStyle {
-  const stored = isRecord(value) ? value : {};
+  const stored = asRecord(value);
   const style = presetRenderStyle(plain(stored.style));
   const lighting = plain(stored.lighting);
   style.lighting = RENDER_STYLE_LIGHTINGS.find((known) => known === lighting) ?? '';

@@ -1,7 +1,7 @@
 /** The way to an agent's own transcript of a chat, which only the helper can find and read. Nothing here rejects. */
 import type { ChatCommitDescriptor } from '../../core/contracts/chats.ts';
 import { errorMessage } from '../../core/errors.ts';
-import { isRecord, readText } from '../../core/outside-values.ts';
+import { asRecord, readText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { type HelperStorageOptions, helperBase } from '../../link/helper-storage-adapter.ts';
 import { localApiFetch } from '../../link/local-api-auth.ts';
@@ -50,8 +50,7 @@ async function post(route: string, body: object, routeCode: string, options: Opt
       { fetchImpl, bridge },
     );
     const { text, content } = await readLongAnswer(response);
-    const parsed: unknown = text ? JSON.parse(text) : null;
-    const answer = isRecord(parsed) ? parsed : {};
+    const answer = asRecord(text ? JSON.parse(text) : null);
     const error = readText(answer.error);
     if (!response.ok) return failure(error || `Chat sync request failed (${response.status})`, answer.code);
     if (!text) return failure('Empty chat sync response');

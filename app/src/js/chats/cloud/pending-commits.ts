@@ -1,6 +1,6 @@
 /** The commits that the site hasn't got yet, one for each chat, as they outlive the page in local storage. */
 import type { ChatCommitMetadata } from '../../core/contracts/chats.ts';
-import { isRecord, readNumber, readText } from '../../core/outside-values.ts';
+import { asRecord, isRecord, readNumber, readText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
 import { getRaw, remove } from '../../core/storage.ts';
 import { textOrNull } from '../storage/chat-records.ts';
@@ -55,8 +55,7 @@ export function readPendingCommits(storageKey: string): Map<string, PendingChatC
     return pending;
   }
   try {
-    const stored: unknown = JSON.parse(text);
-    for (const [key, fields] of Object.entries(isRecord(stored) ? stored : {})) {
+    for (const [key, fields] of Object.entries(asRecord(JSON.parse(text)))) {
       const record = isRecord(fields) && readPendingCommit(key, fields);
       if (record) pending.set(record.chatId, record);
     }

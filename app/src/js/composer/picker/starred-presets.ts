@@ -1,6 +1,6 @@
 /** A star pins a model together with the effort it has then. Each route has its own; they stay on this machine. */
 import type { Hub } from '../../core/hub.ts';
-import { isRecord } from '../../core/outside-values.ts';
+import { isRecord, readList } from '../../core/outside-values.ts';
 import { getJSON } from '../../core/storage.ts';
 import type { MenuData, ModelOption } from './menu-data.ts';
 
@@ -21,8 +21,7 @@ export interface StarredRow {
 const modeOf = (hub: Hub) => (hub.isUseQuorvexCreditsEnabled() ? 'credits' : 'subscription');
 
 function readStoredEntries(): Readonly<Record<string, unknown>>[] {
-  const stored = getJSON(STARRED_MODELS_STORAGE_KEY, []);
-  return Array.isArray(stored) ? stored.filter(isRecord) : [];
+  return readList(getJSON(STARRED_MODELS_STORAGE_KEY, [])).filter(isRecord);
 }
 
 export function readComposerStarredModels(hub: Hub): StarredModelPreset[] {

@@ -1,3 +1,5 @@
+import { isRecord, readText } from '../../core/outside-values.ts';
+
 /** Set by a build that has an identifier. */
 declare const __QUORVEX_UI_BUILD__: string | undefined;
 
@@ -42,9 +44,8 @@ export function getClientProfile(): ClientProfile {
 
 /** Takes a `/health` answer of the helper. */
 export function noteHelperHealth(health: unknown): void {
-  if (typeof health !== 'object' || health === null) return;
-  const reported: unknown = Reflect.get(health, 'executable_md5');
-  const digest = typeof reported === 'string' ? reported.toLowerCase() : '';
+  if (!isRecord(health)) return;
+  const digest = readText(health.executable_md5).toLowerCase();
   profile.helper_seen = true;
   profile.helper_md5 = MD5.test(digest) ? digest : null;
 }

@@ -1,6 +1,6 @@
 /** The MCP servers that the user gives the agent: which records count, and how the helper is told of them. */
 import type { SetupResult } from '../../core/contracts/setup.ts';
-import { isRecord, readList, readTrimmedText } from '../../core/outside-values.ts';
+import { asRecord, readList, readTrimmedText } from '../../core/outside-values.ts';
 import type { McpServer, ObsidianMcpServer, SetMcpServersFrame } from '../../protocol/frames.ts';
 
 export const OBSIDIAN_PRESET = 'obsidian';
@@ -21,8 +21,6 @@ const HTTP_TYPES: ReadonlySet<string> = new Set([
 
 type Fields = Readonly<Record<string, unknown>>;
 
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
-
 export function normalizeServerName(name: unknown): string {
   return String(name ?? '')
     .trim()
@@ -35,7 +33,7 @@ export function normalizeServerName(name: unknown): string {
 
 /** Environment entries and headers. A line break or "=" in a key would start another entry. */
 function textMap(value: unknown): Record<string, string> | undefined {
-  const entries = Object.entries(fieldsOf(value))
+  const entries = Object.entries(asRecord(value))
     .filter(([, text]) => text !== null && text !== undefined)
     .map(([key, text]) => [key.trim(), String(text)] as const)
     .filter(([key]) => key && !/[\r\n=]/.test(key));
@@ -57,7 +55,7 @@ export function normalizeMcpServer(value: unknown): McpServer | null {
 
 /** Lets a reserved name pass, so that the editor can refuse it in words. */
 export function readMcpServer(value: unknown): McpServer | null {
-  const fields = fieldsOf(value);
+  const fields = asRecord(value);
   const isObsidian = readTrimmedText(fields.preset).toLowerCase() === OBSIDIAN_PRESET;
   const name = normalizeServerName(fields.name) || (isObsidian ? OBSIDIAN_PRESET : '');
   if (!name) return null;
@@ -77,14 +75,14 @@ export function readMcpServer(value: unknown): McpServer | null {
   }
   const command = readTrimmedText(fields.command);
   if (!command) return null;
-  const args = fields.args;
+
   const env = textMap(fields.env);
   return {
     name,
     enabled,
     type: 'stdio',
     command,
-    args: Array.isArray(args) ? args.map(String) : [],
+    args: readList(fields.args).map(String),
     ...(env && { env }),
   };
 }

@@ -1,5 +1,5 @@
 /** Between records and what people type or paste: command lines, "KEY=value" lines, JSON from a README. */
-import { isRecord, parseJson } from '../../core/outside-values.ts';
+import { isRecord, parseJson, readList } from '../../core/outside-values.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { isVault, readMcpServer } from './mcp-servers-settings.ts';
 
@@ -49,7 +49,7 @@ function entriesOf(pasted: Record<string, unknown>): [name: unknown, settings: u
 
 /** Every application that reads such JSON has its own names for the fields. */
 function candidateOf(name: unknown, entry: Record<string, unknown>): object {
-  const [command, ...args] = Array.isArray(entry.command) ? entry.command : [];
+  const [command, ...args] = readList(entry.command);
   return {
     name,
     enabled: entry.enabled !== false && entry.disabled !== true,

@@ -4,7 +4,7 @@
  * the other's.
  */
 import type { SecretsApi } from '../../core/contracts/link.ts';
-import { isRecord, readRecord, readText } from '../../core/outside-values.ts';
+import { isRecord, readList, readRecord, readText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import { getJSON, getRaw, KEYS, setJSON } from '../../core/storage.ts';
 import type { McpServer } from '../../protocol/frames.ts';
@@ -18,8 +18,7 @@ const SECRET_PREFIX = 'mcp:';
 type StoredRecord = Readonly<Record<string, unknown>>;
 
 function storedRecords(): StoredRecord[] {
-  const list = getJSON(KEYS.mcpServers, null);
-  return Array.isArray(list) ? list.filter(isRecord) : [];
+  return readList(getJSON(KEYS.mcpServers, null)).filter(isRecord);
 }
 
 /** Empty for a record without credentials, and for one that an older build stored with them in the clear. */

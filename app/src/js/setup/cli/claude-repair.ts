@@ -5,7 +5,7 @@ import type {
   SetupFlowApi,
   SetupResult,
 } from '../../core/contracts/setup.ts';
-import { isRecord, readNumber, readText } from '../../core/outside-values.ts';
+import { asRecord, readNumber, readText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { askHost, lacksRoute, orUnreachable } from '../helper-setup.ts';
 
@@ -43,7 +43,7 @@ export async function reinstallClaudeCliViaHelper(
   const report = () =>
     onProgress?.({ ...newest, elapsedSeconds: Math.max(0, Math.floor((Date.now() - startedAt) / 1000)) });
   const onEvent = (event: unknown) => {
-    newest = isRecord(event) ? event : {};
+    newest = asRecord(event);
     report();
   };
   report();

@@ -1,7 +1,7 @@
 /** Signing in at the site: the browser opens its page with a secret state, and the key is fetched for that state. */
 import { atMost } from '../../core/at-most.ts';
 import { errorMessageOr } from '../../core/errors.ts';
-import { isRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { asRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { localApiFetch } from '../../link/local-api-auth.ts';
 
@@ -50,7 +50,7 @@ async function readKey(response: Response): Promise<string | null> {
   const body: unknown = await response.json().catch(() => {
     throw new Error('Login status returned an invalid response.');
   });
-  const answer = isRecord(body) ? body : {};
+  const answer = asRecord(body);
   const error = readText(answer.error);
   if (!response.ok) throw new Error(error || `Login status failed (${response.status})`);
   if (answer.status === 'pending') return null;

@@ -1,7 +1,7 @@
 /** The records of a skill library, and the one reader of each. */
 
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { asRecord, isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../core/service-settings.ts';
 import { byteLength, bytesOfTexts, LIMITS } from './limits.ts';
 import { emitSkillMd, parseFrontmatter, SKILL_MD, withLineFeeds } from './skill-md.ts';
@@ -96,7 +96,7 @@ export function cleanReferencePath(incoming: string): string | null {
 function readFiles(value: unknown): Map<string, string> {
   const files = new Map<string, string>();
   const taken = new Set<string>();
-  for (const [incoming, text] of Object.entries(isRecord(value) ? value : {})) {
+  for (const [incoming, text] of Object.entries(asRecord(value))) {
     const path = cleanReferencePath(incoming);
     if (typeof text !== 'string' || !path || taken.has(path.toLowerCase())) continue;
     taken.add(path.toLowerCase());
@@ -123,7 +123,7 @@ const cutLine = (text: string, maxLength: number) => cutText(text.trim(), maxLen
 export type SkillReading = { skill: Skill } | { skill: null; problem: 'unnamed' | 'too-large' };
 
 export function readSkill(value: unknown): SkillReading {
-  const record = isRecord(value) ? value : {};
+  const record = asRecord(value);
   const files = readFiles(record.files);
   const parts = parseFrontmatter(files.get(SKILL_MD) ?? '');
   const givenName = cutLine(readText(record.name) || parts.name || readText(record.slug), LIMITS.nameMax);
@@ -178,7 +178,7 @@ function readToggle(entry: Record<string, unknown>): BuiltinToggle | null {
 }
 
 export function normalizeDisabledLists(value: unknown): Record<string, string[]> {
-  const lists = Object.entries(isRecord(value) ? value : {}).map(([projectId, list]): [string, string[]] => {
+  const lists = Object.entries(asRecord(value)).map(([projectId, list]): [string, string[]] => {
     const slugs = readList(list).map((slug) => slugify(readText(slug)));
     return [projectId, [...new Set(slugs)].filter(Boolean)];
   });
@@ -186,7 +186,7 @@ export function normalizeDisabledLists(value: unknown): Record<string, string[]>
 }
 
 export function normalizeDoc(value: unknown): SkillsDocument {
-  const record = isRecord(value) ? value : {};
+  const record = asRecord(value);
   const skills: SkillsDocument['skills'] = [];
   let skillsLeft: number = LIMITS.maxSkills;
   let bytesLeft = LIMITS.totalMax;

@@ -1,6 +1,6 @@
 /** Fetches the skills behind a link, every file at one commit, and only the Markdown that can fit. */
 
-import { isRecord, readNumber, readText } from '../../core/outside-values.ts';
+import { asRecord, isRecord, readNumber, readText } from '../../core/outside-values.ts';
 import { services } from '../../core/service-settings.ts';
 import { formatBytes, LIMITS } from '../format/limits.ts';
 import { isMainFileName, isMarkdownPath, type Skill, type SkillSource } from '../format/skill-format.ts';
@@ -174,7 +174,7 @@ async function gistEntries(
 
 async function resolveGist(link: GistLink, fetchImpl: typeof fetch): Promise<ResolvedSkillLink> {
   const gist = await requestRecord(fetchImpl, `${services.githubApi}/gists/${link.gistId}`);
-  const files = Object.values(isRecord(gist.files) ? gist.files : {}).filter(isRecord);
+  const files = Object.values(asRecord(gist.files)).filter(isRecord);
   const latest: unknown = Array.isArray(gist.history) ? gist.history[0] : null;
   const revision = isRecord(latest) ? readText(latest.version) : '';
   const fallbackName = readText(gist.description) || `gist-${link.gistId.slice(0, 8)}`;

@@ -1,6 +1,6 @@
 /** The skills that come with the account: read from the edge's package, and cached on this device. */
 
-import { isRecord, readNumber, readRecord, readText } from '../../core/outside-values.ts';
+import { asRecord, isRecord, readList, readNumber, readRecord, readText } from '../../core/outside-values.ts';
 import { getRaw, KEYS, set } from '../../core/storage.ts';
 import { normalizeSkill, type Skill, slugify } from '../format/skill-format.ts';
 import { SKILL_MD } from '../format/skill-md.ts';
@@ -44,7 +44,7 @@ function readBuiltin(record: Record<string, unknown>): BuiltinSkill[] {
 /** Those with a switch first. */
 export function builtinsFromPackage(packageFiles: unknown): BuiltinSkill[] {
   const folders = new Map<string, Map<string, string>>();
-  for (const [path, text] of Object.entries(isRecord(packageFiles) ? packageFiles : {})) {
+  for (const [path, text] of Object.entries(asRecord(packageFiles))) {
     const [, folder = '', rest = ''] = PACKAGE_PATH.exec(path) ?? [];
     const slug = slugify(folder);
     if (slug && typeof text === 'string') folders.set(slug, (folders.get(slug) ?? new Map()).set(rest, text));
@@ -57,7 +57,7 @@ export function builtinsFromPackage(packageFiles: unknown): BuiltinSkill[] {
 
 export function readBuiltinsCache(nowMs: number): { skills: BuiltinSkill[]; isFresh: boolean } {
   const cache = readRecord(getRaw(KEYS.skillsBuiltins));
-  const skills = Array.isArray(cache?.skills) ? cache.skills.filter(isRecord).flatMap(readBuiltin) : [];
+  const skills = readList(cache?.skills).filter(isRecord).flatMap(readBuiltin);
   const ageMs = nowMs - (readNumber(cache?.fetched_at) ?? 0);
   return { skills, isFresh: skills.length > 0 && ageMs < CACHE_LIFETIME_MS };
 }
