@@ -1,7 +1,11 @@
 import { join } from 'node:path';
 import packageJson from '../../package.json';
 import type { HostConfig } from '../src/js/core/bridge.ts';
-import { readServiceSettings, type ServiceSettings } from '../src/js/core/service-settings.ts';
+import {
+  addressesOfSite,
+  readServiceSettings,
+  type ServiceSettings,
+} from '../src/js/core/service-settings.ts';
 
 const manifest: { version: string; productName: string; build?: { appId?: string; productName?: string } } =
   packageJson;
@@ -43,13 +47,7 @@ export function readLaunch(source: LaunchSource): Launch {
   const { site, app } = isTest ? services.test : services.prod;
   const isDev = isDevLaunch(source);
   return {
-    config: {
-      isTest,
-      siteUrl: site,
-      appUrl: app,
-      edgeUrl: `${site}/edge`,
-      releasesUrl: `${site}/releases`,
-    },
+    config: { isTest, appUrl: app, ...addressesOfSite(site) },
     services,
     isDevLaunch: isDev,
     allowsDevTools: isDev || argv.includes('--debug'),

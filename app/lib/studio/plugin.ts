@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { PluginInstallResult, PluginStatus } from '../../src/js/core/bridge.ts';
+import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../../src/js/core/bridge.ts';
 import { asRecord, readText, readTrimmedText } from '../../src/js/core/outside-values.ts';
 import { shareAnswer } from '../agent-cli/shared-answer.ts';
 import { replaceFile } from '../system/replace-file.ts';
@@ -32,8 +33,6 @@ export interface PluginOptions {
   retryDelayMs?: number;
 }
 
-/** The page leaves the account key here for the time of an install. */
-export const PLUGIN_BOOTSTRAP_STATE_FILE = 'quorvex-plugin-bootstrap.json';
 const PLUGIN_FILE = 'QuorvexPlugin.lua';
 const DEFAULT_SOURCE_PATH = '/plugin/StudioPlugin.lua';
 

@@ -2,8 +2,8 @@
 import { readFile as read, stat, unlink } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import type { FileReadResult, Result } from '../../src/js/core/bridge.ts';
+import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
-import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../studio/plugin.ts';
 import { inOrder } from '../system/in-order.ts';
 import { OWNER_ONLY, replaceFile } from '../system/replace-file.ts';
 

@@ -63,7 +63,7 @@ import { MessageRenderer } from './timeline/list/message-renderer.ts';
 import { findById } from './ui/dom.ts';
 import { ImagePreview } from './ui/image-preview.ts';
 import { Modals } from './ui/modals.ts';
-import { isOpen } from './wiring/bind.ts';
+import { isShown } from './ui/screens.ts';
 import { offerEarlyChat } from './wiring/early-chat.ts';
 import { bindAllEvents } from './wiring/index.ts';
 
@@ -257,7 +257,7 @@ export class QuorvexApp extends HubState implements HubManagers {
 
     const keyField = findById('input-api-key');
     // The settings may be open by now, with another key half typed.
-    if (keyField instanceof HTMLInputElement && !isOpen('settings-modal')) keyField.value = this.apiKey;
+    if (keyField instanceof HTMLInputElement && !isShown('settings-modal')) keyField.value = this.apiKey;
     await atMost(this.refreshModelOptions(), MODEL_OPTIONS_WAIT_MS);
     this.refreshReasoningOptions();
     this.renderComposerContextUsage();

@@ -5,6 +5,7 @@ import type { Hub } from '../core/hub.ts';
 import { getBool, KEYS, set } from '../core/storage.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { byId, findById } from '../ui/dom.ts';
+import { hideDialog, showDialog } from '../ui/modals.ts';
 
 interface Announcement {
   model: string;
@@ -46,19 +47,15 @@ function isTyping(): boolean {
 }
 
 function show(hub: Hub, { modalId, tryButtonId, shownKey }: Announcement): boolean {
-  const modal = findById(modalId);
   // The next blank of someone who is typing would press the button that changes the model.
-  if (!modal || getBool(shownKey) || isTyping()) return false;
-  hub.captureModalFocus(modalId);
-  modal.classList.remove('hidden');
-  byId(tryButtonId).focus();
+  if (!findById(modalId) || getBool(shownKey) || isTyping()) return false;
+  showDialog(hub, modalId, byId(tryButtonId));
   return true;
 }
 
 function close(hub: Hub, { modalId, shownKey }: Announcement): void {
-  findById(modalId)?.classList.add('hidden');
   set(shownKey, true);
-  hub.restoreFocusAfterModal(modalId);
+  hideDialog(hub, modalId);
 }
 
 export const announcements: AnnouncementOperations & ThisType<Hub> = {

@@ -2,15 +2,11 @@
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { QUORVEX_CREDITS_ROUTE_PRIORITY_LABELS, REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
-import { byId, el, fromMarkup, setText } from '../ui/dom.ts';
+import { byId, el, fromMarkup, setShown, setText } from '../ui/dom.ts';
 import { getProviderMarkSvg } from '../ui/provider-marks.ts';
 import { replaceChanged } from '../ui/replace-changed.ts';
 import { currentModel } from './model-options.ts';
 import { hasComposerEffortLadder } from './picker/effort.ts';
-
-function setShown(isShown: boolean, ...ids: ElementId[]): void {
-  for (const id of ids) byId(id).classList.toggle('hidden', !isShown);
-}
 
 function setPressed(id: ElementId, isOn: boolean): void {
   const control = byId(id);
@@ -49,7 +45,7 @@ function syncModelTrigger(hub: Hub, model: string): void {
   ]);
 
   const isFast = hub.shouldUseFastModeForModel(model) || hub.shouldUseQuorvexCreditsFastModeForModel(model);
-  setShown(isFast && !isEmpty, 'composer-model-fast-badge');
+  setShown('composer-model-fast-badge', isFast && !isEmpty);
   const { classList } = byId('composer-model-control');
   classList.toggle('has-empty-provider-state', isEmpty);
   classList.toggle('has-low-quality-warning', isLowQuality);
@@ -65,7 +61,9 @@ function syncEffort(hub: Hub, model: string): void {
 
 function syncOwnFastControl(hub: Hub, model: string): void {
   const isOn = hub.shouldUseFastModeForModel(model);
-  setShown(hub.supportsFastModeForModel(model), 'composer-fast-mode-control', 'composer-fast-mode-separator');
+  const isSupported = hub.supportsFastModeForModel(model);
+  setShown('composer-fast-mode-control', isSupported);
+  setShown('composer-fast-mode-separator', isSupported);
   setPressed('composer-fast-mode-control', isOn);
   setText(byId('composer-fast-mode-secondary'), `Turn fast mode ${isOn ? 'off' : 'on'}`);
 }
@@ -88,7 +86,8 @@ function getQuorvexCreditsFastModeCopy(hub: Hub, model: string, enabled: boolean
 function syncQuorvexCreditsFastControl(hub: Hub, model: string): void {
   const isSupported = hub.supportsQuorvexCreditsFastModeForModel(model);
   const isOn = hub.shouldUseQuorvexCreditsFastModeForModel(model);
-  setShown(isSupported, 'composer-credits-fast', 'composer-credits-fast-separator');
+  setShown('composer-credits-fast', isSupported);
+  setShown('composer-credits-fast-separator', isSupported);
   setPressed('composer-credits-fast-control', isOn);
   if (!isSupported) return;
   const copy = getQuorvexCreditsFastModeCopy(hub, model, isOn);
@@ -106,5 +105,6 @@ function syncRoutePriority(hub: Hub): void {
   select.value = priority;
   select.disabled = !managed;
   setText(byId('composer-credit-priority-label'), QUORVEX_CREDITS_ROUTE_PRIORITY_LABELS[priority]);
-  setShown(managed, 'composer-credit-priority-control', 'composer-credit-priority-separator');
+  setShown('composer-credit-priority-control', managed);
+  setShown('composer-credit-priority-separator', managed);
 }

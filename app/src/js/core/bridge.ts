@@ -240,3 +240,6 @@ type BridgeCalls = {
  */
 export type ShellBridge = BridgeCalls &
   BridgeSubscriptions & { getPlatform(): PlatformId; getPathForFile(file: unknown): string };
+
+/** In the user-data folder: the page leaves the account key there for the plugin's installer, while an install runs. */
+export const PLUGIN_BOOTSTRAP_STATE_FILE = 'quorvex-plugin-bootstrap.json';

@@ -1,6 +1,6 @@
 /** Chooses once per page load which address of the maker's site the page talks to. */
 import { asRecord } from './outside-values.ts';
-import { type Deployment, services } from './service-settings.ts';
+import { addressesOfSite, type Deployment, services } from './service-settings.ts';
 
 const HEALTH_TIMEOUT_MS = 2500;
 
@@ -38,7 +38,7 @@ export async function selectConnectionConfig<Config extends ConnectionConfig>(
     !(await isHealthy(primary, deployment, request)) && (await isHealthy(fallback, deployment, request));
   const origin = useFallback ? fallback : primary;
   selectedOrigins[deployment] = origin;
-  return { ...config, siteUrl: origin, edgeUrl: `${origin}/edge`, releasesUrl: `${origin}/releases` };
+  return { ...config, ...addressesOfSite(origin) };
 }
 
 async function isHealthy(origin: string, deployment: Deployment, request: typeof fetch): Promise<boolean> {

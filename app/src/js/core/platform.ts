@@ -14,3 +14,9 @@ export type OfferedBridge = Pick<ShellBridge, RequiredOperation> & Partial<Shell
 export function shellBridge(): OfferedBridge | undefined {
   return Reflect.get(globalThis, 'shellBridge');
 }
+
+/** A path below a folder that the host has named, with that folder's own separator. Empty without a folder. */
+export function pathBelow(folder: string | undefined, ...names: string[]): string {
+  const base = folder?.replace(/[/\\]+$/, '');
+  return base ? [base, ...names].join(base.includes('\\') ? '\\' : '/') : '';
+}

@@ -93,3 +93,8 @@ export function readServiceSettings(overrides: unknown): ServiceSettings {
 
 /** The settings in force in this page or host process. */
 export const services: ServiceSettings = readServiceSettings(globalThis.quorvexServices);
+
+/** What lies below a site's origin. */
+export function addressesOfSite(siteUrl: string) {
+  return { siteUrl, edgeUrl: `${siteUrl}/edge`, releasesUrl: `${siteUrl}/releases` };
+}

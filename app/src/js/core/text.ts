@@ -8,6 +8,11 @@ export function formatDuration(milliseconds: number): string {
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
 }
 
+/** counted(2, 'file was', 'files were') is "2 files were". */
+export function counted(count: number, one: string, several: string): string {
+  return `${count} ${count === 1 ? one : several}`;
+}
+
 /** Keeps both ends, which tell paths apart. */
 export function truncateMiddle(text: string, maxLength = 40): string {
   if (!text || text.length <= maxLength) return text;

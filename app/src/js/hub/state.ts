@@ -3,19 +3,12 @@ import type { ComposerImageStash, CreditsDefaultMigration } from '../core/contra
 import type { AccountBalance, AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { HubFields, PageConfig } from '../core/contracts/state.ts';
 import type { QueuedPrompt, RoutePriority } from '../core/records.ts';
-import { services } from '../core/service-settings.ts';
+import { addressesOfSite, services } from '../core/service-settings.ts';
 import { HubStoreState } from './store-state.ts';
 
 function productionConfig(): PageConfig {
   const { site, app } = services.prod;
-  return {
-    isTest: false,
-    siteUrl: site,
-    appUrl: app,
-    edgeUrl: `${site}/edge`,
-    releasesUrl: `${site}/releases`,
-    claudeApiProxyEnabled: true,
-  };
+  return { isTest: false, appUrl: app, ...addressesOfSite(site), claudeApiProxyEnabled: true };
 }
 
 /** The hub's own fields, as they are before anything stored has been read. */

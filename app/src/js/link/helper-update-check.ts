@@ -7,7 +7,7 @@ import { noteHelperHealth } from '../conversation/telemetry/client-profile.ts';
 import { delay } from '../core/delay.ts';
 import { errorMessage } from '../core/errors.ts';
 import { isRecord } from '../core/outside-values.ts';
-import { type OfferedBridge, shellBridge } from '../core/platform.ts';
+import { type OfferedBridge, pathBelow, shellBridge } from '../core/platform.ts';
 import { getRaw, set } from '../core/storage.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import { showNoticeToast } from '../ui/notice-toast.ts';
@@ -28,10 +28,9 @@ let restartToast: HTMLElement | null = null;
 
 /** The file that the host keeps beside each helper it may have on this platform. */
 function helperEtagPaths(userDataPath: string, userAgent: string): string[] {
-  const folder = userDataPath.replace(/[/\\]+$/, '');
-  if (!folder) return [];
-  const separator = folder.includes('\\') ? '\\' : '/';
-  return helperNames(userAgent).map((name) => [folder, 'bin', `${name}.etag`].join(separator));
+  return helperNames(userAgent)
+    .map((name) => pathBelow(userDataPath, 'bin', `${name}.etag`))
+    .filter(Boolean);
 }
 
 function helperNames(userAgent: string): string[] {

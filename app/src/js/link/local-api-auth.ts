@@ -4,7 +4,7 @@
  */
 import { atMost } from '../core/at-most.ts';
 import { asRecord } from '../core/outside-values.ts';
-import { type OfferedBridge, shellBridge } from '../core/platform.ts';
+import { type OfferedBridge, pathBelow, shellBridge } from '../core/platform.ts';
 
 export const LOCAL_API_TOKEN_HEADER = 'X-Quorvex-Local-Token';
 export const LOCAL_API_TOKEN_FILE = 'local-api-token-v1';
@@ -92,10 +92,9 @@ function isLocalAddress(address: string | URL): boolean {
 
 async function readToken(bridge: TokenBridge | undefined): Promise<string> {
   try {
-    const folder = (await bridge?.getUserDataPath?.())?.replace(/[/\\]+$/, '');
-    if (!folder) return '';
-    const separator = folder.includes('\\') ? '\\' : '/';
-    const file = await bridge?.readFile?.(`${folder}${separator}${LOCAL_API_TOKEN_FILE}`);
+    const path = pathBelow(await bridge?.getUserDataPath?.(), LOCAL_API_TOKEN_FILE);
+    if (!path) return '';
+    const file = await bridge?.readFile?.(path);
     const token = file?.success ? file.content.trim() : '';
     return /^[0-9a-f]{64}$/i.test(token) ? token : '';
   } catch {

@@ -6,6 +6,8 @@ import type { Hub } from '../core/hub.ts';
 import { asRecord } from '../core/outside-values.ts';
 import type { InboundFrame, OutboundFrame } from '../protocol/frames.ts';
 import { findById } from '../ui/dom.ts';
+import { hideDialog, showDialog } from '../ui/modals.ts';
+import { isShown } from '../ui/screens.ts';
 import { hideRestartStep, shellVersionFromUserAgent, showRestartStep } from './connection-restart-step.ts';
 import { checkHelperUpdate } from './helper-update-check.ts';
 import { createLocalAPIWebSocket } from './local-api-auth.ts';
@@ -75,22 +77,16 @@ export class WebSocketManager implements WebSocketManagerApi {
   }
 
   showErrorModal(): void {
-    const modal = findById(MODAL);
-    if (!modal?.classList.contains('hidden')) return;
-    this.hub.captureModalFocus(MODAL);
-    modal.classList.remove('hidden');
-    findById('btn-connection-retry')?.focus();
+    if (!findById(MODAL) || isShown(MODAL)) return;
+    showDialog(this.hub, MODAL, findById('btn-connection-retry'));
     this.errorModalShows += 1;
     this.reportErrorModal();
   }
 
   hideErrorModal(): void {
-    const modal = findById(MODAL);
     this.resetRetryButton();
     hideRestartStep();
-    if (!modal || modal.classList.contains('hidden')) return;
-    modal.classList.add('hidden');
-    this.hub.restoreFocusAfterModal(MODAL);
+    if (isShown(MODAL)) hideDialog(this.hub, MODAL);
   }
 
   computeReconnectDelay(): number {

@@ -1,6 +1,6 @@
 import type { SettingsNavApi } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
-import { byId, findById } from '../ui/dom.ts';
+import { byId, findById, setShown } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 
 const FIRST_SECTION = 'general';
@@ -91,7 +91,7 @@ export class SettingsNav implements SettingsNavApi {
       panel.classList.toggle('is-search-hit', query !== '' && hit);
     }
     const foundNothing = query !== '' && !panels.some(({ classList }) => classList.contains('is-search-hit'));
-    byId('settings-search-empty').classList.toggle('hidden', !foundNothing);
+    setShown('settings-search-empty', foundNothing);
     if (query) {
       this.setHeader('Search', `Results for “${text.trim()}”`);
       return;

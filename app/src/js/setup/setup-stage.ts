@@ -1,7 +1,5 @@
-/** The scene that covers the window while the setup runs. It holds one screen at a time, or a sign of life between two. */
-import type { ElementId } from '../core/element-ids.ts';
 import { ignoreSecondClicks } from '../ui/clicks.ts';
-import { byId } from '../ui/dom.ts';
+import { byId, setShown } from '../ui/dom.ts';
 import { hideMainScreens, isSetupUp, SETUP_SCREENS, type SetupScreen } from '../ui/screens.ts';
 import { isOnboardingComplete, skipFirstRunInDevelopment } from './onboarding-flags.ts';
 
@@ -15,10 +13,6 @@ const STATIONS: Readonly<Partial<Record<SetupScreen, number>>> = {
 };
 
 const PROVIDER_SCREENS: readonly SetupScreen[] = ['setup-install-screen', 'setup-auth-screen'];
-
-export function setShown(id: ElementId, isShown: boolean): void {
-  byId(id).classList.toggle('hidden', !isShown);
-}
 
 /** From the first paint on: a new user sees no workspace that is taken away a moment later. */
 export function coverWorkspaceOfNewUser(): void {

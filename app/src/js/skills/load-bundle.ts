@@ -1,18 +1,16 @@
 import type { SkillsManagerApi } from '../core/contracts/settings.ts';
 import { errorMessage } from '../core/errors.ts';
 import { byId, el } from '../ui/dom.ts';
-import { loadOnce, loadScript } from '../ui/load-bundle.ts';
+import { loadBundle, loadOnce } from '../ui/load-bundle.ts';
 import type { SkillsLibrary } from './library/skills-library.ts';
 import type { SkillsBundle } from './skills-bundle.ts';
 
 const BUNDLE = 'skills.js';
 const FAILURE = 'The skills page could not be loaded. Open the settings again to retry.';
 
-export const loadSkillsBundle = loadOnce(async (): Promise<SkillsBundle> => {
-  if (!globalThis.quorvexSkills) await loadScript(BUNDLE, FAILURE);
-  if (!globalThis.quorvexSkills) throw new Error(FAILURE);
-  return globalThis.quorvexSkills;
-});
+export const loadSkillsBundle = loadOnce(
+  (): Promise<SkillsBundle> => loadBundle(BUNDLE, () => globalThis.quorvexSkills, FAILURE),
+);
 
 /** The panel is built at the first opening, and serves all later ones. */
 export function panelOpener(manager: SkillsLibrary): SkillsManagerApi['openPanel'] {

@@ -4,13 +4,14 @@ import type { SkillPromptFields, SkillsManagerApi } from '../core/contracts/sett
 import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import type { Project } from '../core/records.ts';
+import { counted } from '../core/text.ts';
 import { fetchHelperFeatures } from '../link/helper-features.ts';
 import { resolveEdgeUrlForApiKey, resolveSiteUrlForApiKey } from '../setup/sign-in/api-validation.ts';
 import { showNoticeToast } from '../ui/notice-toast.ts';
 import { SkillDelivery } from './delivery/skill-delivery.ts';
 import { type InlineSkills, renderInlineSkills } from './delivery/skill-payloads.ts';
 import { bytesOfSkills, type Skill, type SkillsDocument } from './format/skill-format.ts';
-import { counted, firstPaths } from './format/wording.ts';
+import { firstPaths } from './format/wording.ts';
 import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
 import { addToSiteCopy, type SetAsideSkill } from './library/first-meeting.ts';

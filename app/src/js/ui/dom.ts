@@ -108,3 +108,7 @@ export function closestToTarget(event: Event, selector: string): HTMLElement | n
 export function setText(element: Element | null, text: string): void {
   if (element && element.textContent !== text) element.textContent = text;
 }
+
+export function setShown(id: ElementId, isShown: boolean): void {
+  byId(id).classList.toggle('hidden', !isShown);
+}

@@ -4,17 +4,15 @@ import { ignoreRestOfClick } from './clicks.ts';
 import { el, findById } from './dom.ts';
 import { placeBesideAnchor } from './hover-placement.ts';
 import { toImageSource } from './local-image-source.ts';
+import { hideDialog, showDialog } from './modals.ts';
+import { isShown } from './screens.ts';
 
 const MODAL = 'image-preview-modal';
 const DEFAULT_ALT = 'Image preview';
 
 /** Pictures at full size over the page, and enlarged beside an attachment of the composer. */
 export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
-  private readonly hub: Hub;
-
-  constructor(hub: Hub) {
-    this.hub = hub;
-  }
+  constructor(private readonly hub: Hub) {}
 
   normalizeLocalPreviewSrc(source: unknown): string {
     return toImageSource(source, this.hub.getLocalServerBaseUrl());
@@ -22,26 +20,21 @@ export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
 
   openImagePreview(source: unknown, altText = DEFAULT_ALT): void {
     const address = this.normalizeLocalPreviewSrc(source);
-    const modal = findById(MODAL);
     const image = findById('image-preview-content', HTMLImageElement);
-    if (!address || !modal || !image) return;
-    this.hub.captureModalFocus(MODAL);
+    if (!address || !image) return;
     // A second click would land on the backdrop, and close it again.
     ignoreRestOfClick();
     image.classList.remove('is-missing');
     image.onerror = () => image.classList.add('is-missing');
     image.src = address;
     image.alt = altText || DEFAULT_ALT;
-    modal.classList.remove('hidden');
-    findById('btn-close-image-preview')?.focus();
+    showDialog(this.hub, MODAL, findById('btn-close-image-preview'));
   }
 
   closeImagePreview(): void {
-    const modal = findById(MODAL);
-    if (!modal || modal.classList.contains('hidden')) return;
-    modal.classList.add('hidden');
+    if (!isShown(MODAL)) return;
     clearImage(findById('image-preview-content', HTMLImageElement));
-    this.hub.restoreFocusAfterModal(MODAL);
+    hideDialog(this.hub, MODAL);
   }
 
   showComposerImageHoverPreview(anchor: HTMLElement | null, source: unknown, altText = DEFAULT_ALT): void {

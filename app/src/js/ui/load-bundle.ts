@@ -1,6 +1,18 @@
 /** Heavy parts of the page are bundles beside it, which load when a feature first needs them. */
 
-export function loadScript(source: string, failure: string): Promise<void> {
+/** A bundle hands itself over in a global, which `read` looks at. */
+export async function loadBundle<Bundle>(
+  source: string,
+  read: () => Bundle | undefined,
+  failure: string,
+): Promise<Bundle> {
+  if (!read()) await loadScript(source, failure);
+  const bundle = read();
+  if (!bundle) throw new Error(failure);
+  return bundle;
+}
+
+function loadScript(source: string, failure: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const script = document.createElement('script');
     script.src = source;

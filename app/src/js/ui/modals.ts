@@ -1,7 +1,7 @@
 import type { AppAlertOptions, ModalsApi } from '../core/contracts/link.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
-import { byId, findById } from './dom.ts';
+import { byId, findById, setShown } from './dom.ts';
 
 const DELETE_CHAT = 'chat-delete-confirm-modal';
 const DELETE_PROJECT = 'project-delete-confirm-modal';
@@ -55,6 +55,20 @@ export function holdFocusInDialogs(): void {
   document.addEventListener('focusin', onFocus);
 }
 
+type FocusKeeper = Pick<ModalsApi, 'captureModalFocus' | 'restoreFocusAfterModal'>;
+
+/** The dialog takes the keyboard, which `hideDialog` gives back. */
+export function showDialog(keeper: FocusKeeper, modalId: ElementId, focused: HTMLElement | null): void {
+  keeper.captureModalFocus(modalId);
+  findById(modalId)?.classList.remove('hidden');
+  focused?.focus();
+}
+
+export function hideDialog(keeper: FocusKeeper, modalId: ElementId, preferredSelector?: string | null): void {
+  findById(modalId)?.classList.add('hidden');
+  keeper.restoreFocusAfterModal(modalId, preferredSelector);
+}
+
 /** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */
 export class Modals implements ModalsApi {
   constructor(private readonly hub: Hub) {}
@@ -68,12 +82,12 @@ export class Modals implements ModalsApi {
     byId('delete-chat-modal-message').textContent = name
       ? `Delete "${name}"? ${CANNOT_BE_UNDONE}`
       : `Delete this chat? ${CANNOT_BE_UNDONE}`;
-    this.open(DELETE_CHAT, byId('btn-cancel-delete-chat'));
+    showDialog(this, DELETE_CHAT, byId('btn-cancel-delete-chat'));
   }
 
   closeDeleteChatModal(): void {
     this.hub.pendingDeleteChat = null;
-    this.close(DELETE_CHAT);
+    hideDialog(this, DELETE_CHAT);
   }
 
   confirmDeleteChat(): void {
@@ -100,7 +114,7 @@ export class Modals implements ModalsApi {
     input.value = '';
     input.placeholder = requiredName || 'folder-name';
     this.updateDeleteProjectConfirmState();
-    this.open(DELETE_PROJECT, input);
+    showDialog(this, DELETE_PROJECT, input);
   }
 
   updateDeleteProjectConfirmState(): void {
@@ -115,7 +129,7 @@ export class Modals implements ModalsApi {
     this.hub.pendingDeleteProject = null;
     byId('input-delete-project-confirmation', HTMLInputElement).value = '';
     this.updateDeleteProjectConfirmState();
-    this.close(DELETE_PROJECT);
+    hideDialog(this, DELETE_PROJECT);
   }
 
   confirmDeleteProject(): void {
@@ -138,21 +152,21 @@ export class Modals implements ModalsApi {
     byId('app-alert-message').textContent = message;
     this.showAlertNote(noteTitle.trim(), noteMessage.trim());
     this.hub.pendingAppAlertFocusSelector = focusSelector;
-    this.open(APP_ALERT, byId('btn-ok-app-alert'));
+    showDialog(this, APP_ALERT, byId('btn-ok-app-alert'));
   }
 
   closeAppAlertModal(): void {
     const { pendingAppAlertFocusSelector } = this.hub;
     this.hub.pendingAppAlertFocusSelector = null;
     this.showAlertNote('', '');
-    this.close(APP_ALERT, pendingAppAlertFocusSelector);
+    hideDialog(this, APP_ALERT, pendingAppAlertFocusSelector);
   }
 
   private showAlertNote(title: string, body: string): void {
     const isShown = Boolean(title || body);
     byId('app-alert-note-title').textContent = title || (isShown ? 'From Quorvex' : '');
     byId('app-alert-note-body').textContent = body;
-    byId('app-alert-note').classList.toggle('hidden', !isShown);
+    setShown('app-alert-note', isShown);
   }
 
   // ---- the focus
@@ -187,16 +201,5 @@ export class Modals implements ModalsApi {
     const focused = document.activeElement;
     // Once the dialog is gone from the screen; a user who types somewhere else by then stays there.
     requestAnimationFrame(() => document.activeElement === focused && target.focus());
-  }
-
-  private open(modalId: ElementId, focused: HTMLElement): void {
-    this.captureModalFocus(modalId);
-    findById(modalId)?.classList.remove('hidden');
-    focused.focus();
-  }
-
-  private close(modalId: ElementId, preferredSelector: string | null = null): void {
-    findById(modalId)?.classList.add('hidden');
-    this.restoreFocusAfterModal(modalId, preferredSelector);
   }
 }

@@ -3,6 +3,7 @@
  * pointer, the others slide aside, and on release the caller moves the item. Items move by transforms only, so the
  * list's layout is measured once per drag.
  */
+import { prefersReducedMotion } from './reduced-motion.ts';
 import {
   AXES,
   type Axis,
@@ -335,7 +336,7 @@ class PointerSortable implements SortableHandle {
 }
 
 function slideTransition(): string {
-  return matchMedia('(prefers-reduced-motion: reduce)').matches ? 'none' : TRANSITION;
+  return prefersReducedMotion() ? 'none' : TRANSITION;
 }
 
 /** Back to its own place, in the given manner. */

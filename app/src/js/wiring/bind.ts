@@ -12,10 +12,6 @@ export function onClicks(handlers: Readonly<Partial<Record<ElementId, ClickHandl
   }
 }
 
-export function isOpen(modalId: ElementId): boolean {
-  return findById(modalId)?.classList.contains('hidden') === false;
-}
-
 /** How each dialog closes that Escape closes too, by its id. The others close by their buttons alone. */
 export function dialogClosers(hub: Hub): ReadonlyMap<string, () => void> {
   const { projectManager } = hub;

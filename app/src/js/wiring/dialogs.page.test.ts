@@ -10,7 +10,7 @@ import { loadStyles } from '../testing/composer-kit.ts';
 import { createTestChat, createTestHub } from '../testing/test-hub.ts';
 import { byId, el, fromMarkup } from '../ui/dom.ts';
 import { Modals } from '../ui/modals.ts';
-import { isOpen } from './bind.ts';
+import { isShown } from '../ui/screens.ts';
 import { wireComposer } from './wire-composer.ts';
 import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
@@ -59,7 +59,7 @@ test.each([
   askToDelete();
   show(top);
   await userEvent.keyboard('{Escape>2/}');
-  expect([isOpen('chat-delete-confirm-modal'), isOpen(top)]).toEqual([true, stays]);
+  expect([isShown('chat-delete-confirm-modal'), isShown(top)]).toEqual([true, stays]);
 });
 
 test.each([
@@ -92,9 +92,9 @@ test('a dialog that came up below another gets the keyboard when that one goes',
 
 test('a double click opens a dialog and leaves it open; a click beside it closes it', async () => {
   await userEvent.dblClick(opener);
-  expect(isOpen('chat-delete-confirm-modal')).toBe(true);
+  expect(isShown('chat-delete-confirm-modal')).toBe(true);
   await userEvent.click(opener, { force: true });
-  expect(isOpen('chat-delete-confirm-modal')).toBe(false);
+  expect(isShown('chat-delete-confirm-modal')).toBe(false);
 });
 
 test.each(['Enter', 'Escape'])(

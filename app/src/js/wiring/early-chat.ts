@@ -3,7 +3,7 @@
  * the chat itself is created when there is a project to put it in.
  */
 import type { Hub } from '../core/hub.ts';
-import { byId } from '../ui/dom.ts';
+import { byId, closestToTarget } from '../ui/dom.ts';
 import { showChatScreen } from '../ui/screens.ts';
 
 const NEW_CHAT_BUTTONS = '#btn-new-chat, #btn-start-chat';
@@ -14,8 +14,7 @@ export function offerEarlyChat(hub: Hub): () => void {
   let isWanted = false;
 
   function onClick(event: MouseEvent): void {
-    const { target } = event;
-    if (!(target instanceof Element && target.closest(NEW_CHAT_BUTTONS))) return;
+    if (!closestToTarget(event, NEW_CHAT_BUTTONS)) return;
     // The button's own handler would find no project yet.
     event.stopPropagation();
     isWanted = true;

@@ -1,9 +1,11 @@
 /** What the whole document listens to. */
 import type { Hub } from '../core/hub.ts';
+import { findProjectByChatId } from '../core/project-of-chat.ts';
+import { closestToTarget } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { findTopModal } from '../ui/modals.ts';
-import { isSetupUp } from '../ui/screens.ts';
-import { dialogClosers, isOpen } from './bind.ts';
+import { isSetupUp, isShown } from '../ui/screens.ts';
+import { dialogClosers } from './bind.ts';
 
 export function wireMisc(hub: Hub): void {
   document.addEventListener('click', (event) => closeMenus(hub, event));
@@ -11,10 +13,9 @@ export function wireMisc(hub: Hub): void {
   hub.dragDrop.setup();
 }
 
-function closeMenus(hub: Hub, { target }: MouseEvent): void {
+function closeMenus(hub: Hub, event: MouseEvent): void {
   hub.rojoManager.hideContextMenu();
-  const isForSlashMenu = target instanceof Element && target.closest('#slash-command-menu, #input-message');
-  if (!isForSlashMenu) hub.slashCommandManager.hide();
+  if (!closestToTarget(event, '#slash-command-menu, #input-message')) hub.slashCommandManager.hide();
 }
 
 function onShortcut(hub: Hub, event: KeyboardEvent): void {
@@ -23,7 +24,7 @@ function onShortcut(hub: Hub, event: KeyboardEvent): void {
   if (event.key === 'Escape' && !event.repeat) dialogClosers(hub).get(findTopModal()?.id ?? '')?.();
   // In the fields of the settings and the setup these are cursor keys on macOS, and the chats are out of sight.
   // The question of a rewind names no chat: it means the one behind it.
-  const isCovered = isOpen('settings-modal') || isSetupUp() || isOpen('edit-confirm-modal');
+  const isCovered = isShown('settings-modal') || isSetupUp() || isShown('edit-confirm-modal');
   if (!isCovered && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
     hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
@@ -35,8 +36,7 @@ function onShortcut(hub: Hub, event: KeyboardEvent): void {
 }
 
 function createChatBesideActive(hub: Hub): void {
-  const chatId = hub.activeChat?.id;
-  const project = hub.projects.find(({ chats }) => chats?.some(({ id }) => id === chatId));
+  const project = findProjectByChatId(hub.projects, hub.activeChat?.id);
   if (project) hub.chatManager.createInProject(project.id);
   else hub.createNewChat();
 }

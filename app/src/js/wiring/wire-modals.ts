@@ -4,7 +4,7 @@ import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { folderUrl, siteUrlFromConfig } from '../core/urls.ts';
 import { ignoreSecondClicks } from '../ui/clicks.ts';
-import { findById } from '../ui/dom.ts';
+import { closestToTarget, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { holdFocusInDialogs } from '../ui/modals.ts';
 import { dialogClosers, onClicks } from './bind.ts';
@@ -32,10 +32,8 @@ function wireSettings(hub: Hub): void {
     'btn-discord': openDiscordInvite,
     'btn-install-plugin': () => hub.installPlugin(),
     // A click on a chat's tab leaves the settings, so that the chat shows.
-    'titlebar-tab-strip': ({ target }) => {
-      if (target instanceof Element && target.closest('.tab') && !target.closest('.tab-close')) {
-        hub.settings.leave();
-      }
+    'titlebar-tab-strip': (event) => {
+      if (closestToTarget(event, '.tab') && !closestToTarget(event, '.tab-close')) hub.settings.leave();
     },
   });
 }

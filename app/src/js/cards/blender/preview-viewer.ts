@@ -2,6 +2,7 @@
 import type { AnimationClip } from 'three';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { elementLifetime } from '../../ui/element-lifetime.ts';
+import { prefersReducedMotion } from '../../ui/reduced-motion.ts';
 import { AnimationControls } from './animation-controls.ts';
 import { fillStage, findStage, setMessage, showStill, showsStill } from './preview-stage.ts';
 import type { ModelScene } from './scene/model-scene.ts';
@@ -20,8 +21,6 @@ const TURN_BY_KEY: ReadonlyMap<string, readonly [around: number, over: number]> 
   ['ArrowUp', [0, TURN_STEP]],
   ['ArrowDown', [0, -TURN_STEP]],
 ]);
-
-const wantsMotion = () => !matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 export interface ViewerOwner {
   previewUrl(path: string): string;
@@ -111,7 +110,7 @@ export class PreviewViewer {
   /** Null on a machine without WebGL. */
   private setup(library: ViewerLibrary): ModelScene | null {
     try {
-      this.scene = new library.ModelScene({ autoRotate: wantsMotion() });
+      this.scene = new library.ModelScene({ autoRotate: !prefersReducedMotion() });
     } catch (error) {
       console.warn('[BLENDER] No 3D viewer:', error);
       setMessage(this.stage, '3D viewer unavailable');
@@ -189,7 +188,7 @@ export class PreviewViewer {
       return;
     }
     if (!this.animationControls) {
-      this.playing = wantsMotion();
+      this.playing = !prefersReducedMotion();
       this.animationTime = 0;
       this.animationControls = new AnimationControls(this.container, {
         onToggle: () => {

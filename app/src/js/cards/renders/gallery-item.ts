@@ -3,6 +3,7 @@ import { cutText } from '../../core/cut-text.ts';
 import { isRecord, readList, readNumber, readTrimmedText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { RenderGalleryItem, RenderImage, TimelineItem } from '../../core/records.ts';
+import { counted } from '../../core/text.ts';
 
 const MAX_IMAGES = 500;
 const NAME_MAX = 120;
@@ -102,7 +103,7 @@ export function upsertRenderGalleryItem(
 
 export function describeCount(images: readonly RenderImage[]): string {
   const uploaded = images.filter((image) => image.asset_id).length;
-  const count = `${images.length} ${images.length === 1 ? 'image' : 'images'}`;
+  const count = counted(images.length, 'image', 'images');
   return uploaded > 0 ? `${count} · ${uploaded} uploaded` : count;
 }
 

@@ -1,5 +1,5 @@
 /** The settings section "Blender renders". Each of its controls saves at once. */
-import { byId } from '../../ui/dom.ts';
+import { byId, setShown } from '../../ui/dom.ts';
 import {
   loadRenderStyle,
   normalizeRenderStyle,
@@ -50,7 +50,7 @@ export class RenderStyleSettingsPanel {
 
   private syncLabels(value: RenderStyle): void {
     const isPreset = Object.keys(renderStyleOverrides(value)).length === 0;
-    byId('render-style-customized-note').classList.toggle('hidden', isPreset);
+    setShown('render-style-customized-note', !isPreset);
     for (const name of DROPDOWNS) {
       byId(`render-style-${name}-label`).textContent = selectOf(name).selectedOptions[0]?.text ?? '';
       this.options.syncDropdown(`render-style-${name}-control`);

@@ -1,6 +1,7 @@
 /** What the sidebar's hover card tells of a chat and of a project. */
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, Project } from '../../core/records.ts';
+import { counted } from '../../core/text.ts';
 import { REASONING_LEVEL_LABELS } from '../../models/model-catalog.ts';
 import { getChatBranchLabel } from '../../timeline/turns/message-meta.ts';
 import { type Child, el, fromMarkup } from '../../ui/dom.ts';
@@ -39,7 +40,7 @@ export function renderProjectCard(project: Project): HTMLElement[] {
   const separator = () => el('div', { class: 'menu-sep' });
   const lines: HTMLElement[] = [
     el('div', { class: 'hover-card-head' }, icon('folder-open'), name(project.name)),
-    line(icon('message-square-text'), `${chats.length} ${chats.length === 1 ? 'chat' : 'chats'}`),
+    line(icon('message-square-text'), counted(chats.length, 'chat', 'chats')),
   ];
   if (workingDir) lines.push(separator(), line(icon('folder'), text(abbreviateHomePath(workingDir))));
   lines.push(

@@ -1,6 +1,6 @@
 import type { SidebarHoverCardApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
-import { el, findById } from '../../ui/dom.ts';
+import { closestToTarget, el, findById } from '../../ui/dom.ts';
 import { renderChatCard, renderProjectCard } from './hover-card-content.ts';
 
 const CLOSE_MS = 150;
@@ -8,8 +8,8 @@ const COLLISION_PADDING_PX = 5;
 /** The card overlaps the sidebar a little. */
 const SIDE_OFFSET_PX = -2;
 
-function rowOf(target: EventTarget | null): HTMLElement | null {
-  return target instanceof Element ? target.closest<HTMLElement>('.chat-item, .project-header') : null;
+function rowOf(event: Event): HTMLElement | null {
+  return closestToTarget(event, '.chat-item, .project-header');
 }
 
 function isRenamed(row: HTMLElement): boolean {
@@ -33,7 +33,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     document.body.append(card);
     this.card = card;
 
-    scroller.addEventListener('pointerover', ({ target }) => this.onPointerOver(rowOf(target)));
+    scroller.addEventListener('pointerover', (event) => this.onPointerOver(rowOf(event)));
     scroller.addEventListener('pointerleave', ({ relatedTarget }) => {
       const intoCard = relatedTarget instanceof Node && card.contains(relatedTarget);
       if (!intoCard && !this.isSorting()) this.hide();
@@ -60,17 +60,16 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
   }
 
   /** A pressed folder may be about to move; every other press does something with the row. */
-  private onPress({ target, button }: PointerEvent): void {
-    const row = rowOf(target);
-    const onButton = target instanceof Element && target.closest('button') !== null;
-    const holdsFolder = button === 0 && !onButton && row?.matches('.project-header') === true;
+  private onPress(event: PointerEvent): void {
+    const row = rowOf(event);
+    const onButton = closestToTarget(event, 'button') !== null;
+    const holdsFolder = event.button === 0 && !onButton && row?.matches('.project-header') === true;
     if (holdsFolder && this.isOpen && row === this.row) this.follow();
     else this.hide({ instant: true });
   }
 
   private onCardClick(event: MouseEvent): void {
-    const action = event.target instanceof Element && event.target.closest<HTMLElement>('.hover-card-action');
-    const projectId = action ? action.dataset.projectId : undefined;
+    const projectId = closestToTarget(event, '.hover-card-action')?.dataset.projectId;
     if (!projectId) return;
     const folder = `.project-folder[data-project-id="${CSS.escape(projectId)}"]`;
     const menuButton = document.querySelector(`${folder} .project-menu-btn`);

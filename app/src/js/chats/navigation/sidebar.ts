@@ -2,7 +2,8 @@ import type { SidebarApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import { getRaw, KEYS, set } from '../../core/storage.ts';
 import { keepChatAtEnd } from '../../ui/chat-scroll.ts';
-import { byId, findById } from '../../ui/dom.ts';
+import { byId, findById, setShown } from '../../ui/dom.ts';
+import { prefersReducedMotion } from '../../ui/reduced-motion.ts';
 
 const NARROW_WINDOW = '(max-width: 700px)';
 const MIN_COMPOSER_CLEARANCE_PX = 96;
@@ -34,7 +35,7 @@ export class Sidebar implements SidebarApi {
   applySidebarState(): void {
     const { sidebarCollapsed } = this.hub;
     byId('sidebar').classList.toggle('collapsed', sidebarCollapsed);
-    byId('btn-expand-sidebar').classList.toggle('hidden', !sidebarCollapsed);
+    setShown('btn-expand-sidebar', sidebarCollapsed);
   }
 
   toggleSidebar(): void {
@@ -102,7 +103,7 @@ export class Sidebar implements SidebarApi {
     const target = neighbour(entries, ({ chat }) => chat.id === hub.activeChat?.id, direction);
     if (!target) return;
     void hub.setActiveChat(target.chat.id, target.project.id);
-    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth';
+    const behavior = prefersReducedMotion() ? 'instant' : 'smooth';
     document
       .querySelector(`.chat-item[data-chat-id="${CSS.escape(target.chat.id)}"]`)
       ?.scrollIntoView({ behavior, block: 'nearest' });

@@ -3,7 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat } from '../../core/records.ts';
 import { getJSON, setJSON } from '../../core/storage.ts';
-import { el, findById, fromMarkup } from '../../ui/dom.ts';
+import { closestToTarget, el, findById, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
@@ -50,9 +50,8 @@ function drawTab({ id, title, provider, isActive, canClose }: TabView): HTMLElem
 }
 
 function findTab(event: Event): { chatId: string; onCloseButton: boolean } | null {
-  const target = event.target instanceof Element ? event.target : null;
-  const chatId = target?.closest<HTMLElement>('.tab')?.dataset.chatId;
-  return chatId ? { chatId, onCloseButton: target?.closest('.tab-close') !== null } : null;
+  const chatId = closestToTarget(event, '.tab')?.dataset.chatId;
+  return chatId ? { chatId, onCloseButton: closestToTarget(event, '.tab-close') !== null } : null;
 }
 
 /** A tab in the title bar for every chat that the user opens. Closing one leaves its chat untouched. */
@@ -120,7 +119,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const tabElements = () => [...strip.querySelectorAll<HTMLElement>('.tab')];
     return bindPointerSortable(strip, {
       items: tabElements,
-      itemFromEvent: ({ target }) => (target instanceof Element ? target.closest<HTMLElement>('.tab') : null),
+      itemFromEvent: (event) => closestToTarget(event, '.tab'),
       axis: 'x',
       collision: 'closestCenter',
       draggingClass: 'is-dragging',

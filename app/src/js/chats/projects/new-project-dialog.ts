@@ -3,16 +3,17 @@
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
-import { byId } from '../../ui/dom.ts';
+import { byId, setShown } from '../../ui/dom.ts';
+import { showDialog } from '../../ui/modals.ts';
 import { createProject, projectNameFromFolder } from './create-project.ts';
-import { closeDialog, openDialog, readKeyField } from './dialogs.ts';
+import { closeDialog, readKeyField } from './dialogs.ts';
 
 const keyField = () => byId('input-project-api-key', HTMLInputElement);
 
 export function showNewProjectDialog(hub: Hub): void {
   keyField().value = '';
-  byId('project-api-key-note').classList.toggle('hidden', hub.secrets.persistent);
-  openDialog(hub, 'new-project-modal', byId('btn-project-no-dir'));
+  setShown('project-api-key-note', !hub.secrets.persistent);
+  showDialog(hub, 'new-project-modal', byId('btn-project-no-dir'));
 }
 
 export function closeNewProjectDialog(hub: Hub): void {

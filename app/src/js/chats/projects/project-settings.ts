@@ -4,9 +4,10 @@ import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { Project } from '../../core/records.ts';
 import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
-import { byId, findById } from '../../ui/dom.ts';
+import { byId, findById, setShown } from '../../ui/dom.ts';
+import { showDialog } from '../../ui/modals.ts';
 import { bringKeyIntoForce } from './active-project.ts';
-import { closeDialog, openDialog, readKeyField } from './dialogs.ts';
+import { closeDialog, readKeyField } from './dialogs.ts';
 
 function findProject(hub: Hub, projectId: string | null): Project | undefined {
   return hub.projects.find(({ id }) => id === projectId);
@@ -16,7 +17,7 @@ function findProject(hub: Hub, projectId: string | null): Project | undefined {
 
 export function showFolderDialog(hub: Hub, project: Project): void {
   showFolder(project.workingDir);
-  openDialog(hub, 'configure-dir-modal', byId('btn-change-dir'));
+  showDialog(hub, 'configure-dir-modal', byId('btn-change-dir'));
 }
 
 function showFolder(folder: string | null): void {
@@ -51,8 +52,8 @@ const keyField = () => byId('input-folder-api-key', HTMLInputElement);
 export function showKeyDialog(hub: Hub, project: Project): void {
   hub.folderApiKeyProjectId = project.id;
   keyField().value = project.apiKey ?? '';
-  byId('folder-api-key-note').classList.toggle('hidden', hub.secrets.persistent);
-  openDialog(hub, 'folder-api-key-modal', keyField());
+  setShown('folder-api-key-note', !hub.secrets.persistent);
+  showDialog(hub, 'folder-api-key-modal', keyField());
 }
 
 export function closeKeyDialog(hub: Hub): void {
@@ -89,7 +90,7 @@ const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement
 
 export function showPromptDialog(hub: Hub, project: Project): void {
   promptField().value = project.customPrompt ?? '';
-  openDialog(hub, 'folder-custom-prompt-modal', promptField());
+  showDialog(hub, 'folder-custom-prompt-modal', promptField());
 }
 
 export function savePromptFromDialog(hub: Hub, projectId: string | null): void {

@@ -2,7 +2,7 @@
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { errorMessageOr } from '../../core/errors.ts';
 import type { McpServer } from '../../protocol/frames.ts';
-import { byId } from '../../ui/dom.ts';
+import { byId, setShown } from '../../ui/dom.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
 import { isEdited } from '../../ui/settings-pieces.ts';
 import {
@@ -73,8 +73,9 @@ export class McpServersSettingsPanel implements RowActions {
   private render(nextControl?: string): void {
     const focused = document.activeElement;
     const isSupported = this.obsidianApp?.helperSupported !== false;
-    const hasApps = this.servers.some(isVault) || this.vaults !== null || this.obsidianApp?.installed;
-    byId('mcp-obsidian-section').classList.toggle('hidden', !(isSupported && hasApps));
+    const hasApps =
+      this.servers.some(isVault) || this.vaults !== null || this.obsidianApp?.installed === true;
+    setShown('mcp-obsidian-section', isSupported && hasApps);
     this.obsidianCard.show([...this.refusalRows('obsidian'), ...this.obsidianRows()]);
     this.serverCard.show(
       isSupported

@@ -1,4 +1,5 @@
 /** The rows of the Obsidian card and of the server card. */
+import { counted } from '../../core/text.ts';
 import type { McpServer, ObsidianMcpServer } from '../../protocol/frames.ts';
 import { type Child, el } from '../../ui/dom.ts';
 import type { IconName } from '../../ui/icons.ts';
@@ -40,7 +41,7 @@ function statusBadge(status: TestStatus): HTMLElement {
   if (status === 'testing') return badge('Checking…');
   if (!status.ok) return badge('Not working', 'error');
   const { tools } = status;
-  const count = badge(`${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`, 'ok');
+  const count = badge(counted(tools.length, 'tool', 'tools'), 'ok');
   count.title = tools.join(', ');
   return count;
 }

@@ -1,9 +1,8 @@
 /** What the login screen shows. */
 import type { ProviderId } from '../../core/records.ts';
-import { byId, el, fromMarkup } from '../../ui/dom.ts';
+import { byId, el, fromMarkup, setShown } from '../../ui/dom.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
 import { type Tone, writeLine } from '../setup-controls.ts';
-import { setShown } from '../setup-stage.ts';
 import { getProviderLabel } from './provider-login.ts';
 
 export function syncAuthScreenUI(provider: ProviderId): void {

@@ -1,11 +1,10 @@
 /** What the install screen shows. */
 import type { InstallProgress } from '../../core/bridge.ts';
 import type { ProviderId } from '../../core/records.ts';
-import { byId, fromMarkup } from '../../ui/dom.ts';
+import { byId, fromMarkup, setShown } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
 import { setLoading, writeLine } from '../setup-controls.ts';
-import { setShown } from '../setup-stage.ts';
 import { type LoginStatus, renderLinkedAccountText } from './provider-login.ts';
 
 export type InstallError = { provider: ProviderId } & (

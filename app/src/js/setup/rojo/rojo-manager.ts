@@ -4,7 +4,9 @@ import type { ElementId } from '../../core/element-ids.ts';
 import { errorMessage } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
-import { byId, findById } from '../../ui/dom.ts';
+import { byId, findById, setShown } from '../../ui/dom.ts';
+import { hideDialog, showDialog } from '../../ui/modals.ts';
+import { isShown } from '../../ui/screens.ts';
 import { appendToLog, clearLog, updateLogsDisplay } from './rojo-log.ts';
 
 const WINDOW_MARGIN_PX = 8;
@@ -114,18 +116,18 @@ export class RojoManager implements RojoManagerApi {
   }
 
   closeLogsModal(): void {
-    this.closeDialog('rojo-logs-modal');
+    hideDialog(this.hub, 'rojo-logs-modal');
   }
 
   showError(message: string, details = ''): void {
     byId('rojo-error-message').textContent = message || 'An error occurred';
     byId('rojo-error-details').textContent = details;
-    byId('rojo-error-log-container').classList.toggle('hidden', details.trim() === '');
+    setShown('rojo-error-log-container', details.trim() !== '');
     this.openDialog('rojo-error-modal', 'btn-ok-rojo-error');
   }
 
   closeErrorModal(): void {
-    this.closeDialog('rojo-error-modal');
+    hideDialog(this.hub, 'rojo-error-modal');
   }
 
   private showSetupModal(): void {
@@ -133,20 +135,11 @@ export class RojoManager implements RojoManagerApi {
   }
 
   closeSetupModal(): void {
-    this.closeDialog('rojo-setup-modal');
+    hideDialog(this.hub, 'rojo-setup-modal');
   }
 
   private openDialog(modalId: ElementId, focusedId: ElementId): void {
-    const { classList } = byId(modalId);
     // A start that fails is told twice: by the end of its process, then by the host's answer.
-    if (!classList.contains('hidden')) return;
-    this.hub.captureModalFocus(modalId);
-    classList.remove('hidden');
-    byId(focusedId).focus();
-  }
-
-  private closeDialog(modalId: ElementId): void {
-    byId(modalId).classList.add('hidden');
-    this.hub.restoreFocusAfterModal(modalId);
+    if (!isShown(modalId)) showDialog(this.hub, modalId, byId(focusedId));
   }
 }

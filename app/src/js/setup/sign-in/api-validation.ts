@@ -1,13 +1,13 @@
 /** The account key: which deployment it belongs to, whether the edge accepts it, and the marks of its fields. */
 import { serviceOrigin } from '../../core/connection-origins.ts';
 import type { ElementId } from '../../core/element-ids.ts';
-import { services } from '../../core/service-settings.ts';
+import { addressesOfSite, services } from '../../core/service-settings.ts';
 import { findById } from '../../ui/dom.ts';
 
 const API_KEY_VALIDATION_TIMEOUT_MS = 8000;
 const TYPING_PAUSE_MS = 500;
 const PROD_SITE_URL = services.prod.site;
-const PROD_EDGE_URL = `${PROD_SITE_URL}/edge`;
+const PROD_EDGE_URL = addressesOfSite(PROD_SITE_URL).edgeUrl;
 
 const INVALID_KEY = 'Invalid Key';
 const NO_ANSWER = 'Could not validate key. Check your connection and try again.';
@@ -82,7 +82,7 @@ export function resolveSiteUrlForApiKey(key: string, fallback?: string | null): 
 
 export function resolveEdgeUrlForApiKey(key: string, fallback: string | null = edgeUrl): string {
   const origin = originOfKey(key);
-  return origin ? `${origin}/edge` : withoutSlash(fallback) || edgeUrl || PROD_EDGE_URL;
+  return origin ? addressesOfSite(origin).edgeUrl : withoutSlash(fallback) || edgeUrl || PROD_EDGE_URL;
 }
 
 /** Asks the edge; never rejects. */

@@ -1,12 +1,10 @@
 /** Every install of the Studio plugin: by the host, and by the helper where the host fails. */
 import { atMost } from '../../core/at-most.ts';
+import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../../core/bridge.ts';
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
 import { errorMessageOr } from '../../core/errors.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
-
-/** Hands the account key to the installer. It exists only while an install runs. */
-const PLUGIN_BOOTSTRAP_STATE_FILE = 'quorvex-plugin-bootstrap.json';
 
 /** The plugin is one small file. A helper that hangs over it would keep the key's file and the button for good. */
 const HELPER_INSTALL_LIMIT_MS = 2 * 60_000;

@@ -3,11 +3,10 @@
 import { delay } from '../../core/delay.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { KEYS, set } from '../../core/storage.ts';
-import { byId } from '../../ui/dom.ts';
+import { byId, setShown } from '../../ui/dom.ts';
 import { orUnreachable } from '../helper-setup.ts';
 import { hasAdvancedInputPreference } from '../onboarding-flags.ts';
 import { onClick, writeLine } from '../setup-controls.ts';
-import { setShown } from '../setup-stage.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 
 const NEXT_STEP_PAUSE_MS = 700;

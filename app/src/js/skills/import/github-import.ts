@@ -2,10 +2,11 @@
 
 import { asRecord, isRecord, readNumber, readText } from '../../core/outside-values.ts';
 import { services } from '../../core/service-settings.ts';
+import { counted } from '../../core/text.ts';
 import { formatBytes, LIMITS } from '../format/limits.ts';
 import { isMainFileName, isMarkdownPath, type Skill, type SkillSource } from '../format/skill-format.ts';
 import { SKILL_MD } from '../format/skill-md.ts';
-import { counted, firstPaths } from '../format/wording.ts';
+import { firstPaths } from '../format/wording.ts';
 import {
   describeLink,
   type GistLink,

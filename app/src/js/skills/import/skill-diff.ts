@@ -1,5 +1,5 @@
+import { counted } from '../../core/text.ts';
 import type { Skill } from '../format/skill-format.ts';
-import { counted } from '../format/wording.ts';
 
 /** What an update would change of an installed skill. */
 export interface SkillDiff {

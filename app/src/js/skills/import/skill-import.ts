@@ -1,5 +1,6 @@
 /** Makes one skill of loose files: a folder, a single main file, an archive, or what GitHub gave. */
 
+import { counted } from '../../core/text.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import {
   cleanReferencePath,
@@ -12,7 +13,7 @@ import {
 } from '../format/skill-format.ts';
 import { parseFrontmatter, SKILL_MD } from '../format/skill-md.ts';
 import { READING_PROBLEMS } from '../format/validate-skill.ts';
-import { counted, firstPaths } from '../format/wording.ts';
+import { firstPaths } from '../format/wording.ts';
 import type { ImportEntry, SkillImportResult } from './import-records.ts';
 import { depthOf, folderOf, isJunkPath, nameOf, withSlashes } from './paths.ts';
 import { rewriteRelativeLinks } from './relative-links.ts';

@@ -1,10 +1,10 @@
 /** The card that shows what a GitHub link offers, and installs what the user ticks. */
 
 import { errorMessage } from '../../core/errors.ts';
+import { counted } from '../../core/text.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { button, controls, type Notice, rowText } from '../../ui/settings-pieces.ts';
-import { counted } from '../format/wording.ts';
 import { type ResolvedSkillLink, resolveSkillLink, type SkillCandidate } from '../import/github-import.ts';
 import { parseSkillLink } from '../import/github-link.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';

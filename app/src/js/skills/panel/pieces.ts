@@ -1,10 +1,10 @@
 /** The small things that the rows and cards of the skills page are made of. */
 
+import { counted } from '../../core/text.ts';
 import { type Child, el } from '../../ui/dom.ts';
 import { type NoticeKind, noticeBlock, rowLine, rowText } from '../../ui/settings-pieces.ts';
 import { formatBytes } from '../format/limits.ts';
 import { referencesOf, type Skill, skillBytes } from '../format/skill-format.ts';
-import { counted } from '../format/wording.ts';
 
 export const TRUST_LINE =
   'Skills are instructions the AI follows. Only install skills from sources you trust.';

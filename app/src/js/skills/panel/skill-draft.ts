@@ -1,5 +1,6 @@
 /** A skill while it is being edited, and the skill that saving it makes. */
 
+import { counted } from '../../core/text.ts';
 import { formatBytes, LIMITS } from '../format/limits.ts';
 import {
   REFERENCES_FOLDER,
@@ -10,7 +11,6 @@ import {
 } from '../format/skill-format.ts';
 import { emitSkillMd, parseFrontmatter, SKILL_MD } from '../format/skill-md.ts';
 import { type Neighbours, READING_PROBLEMS, validateSkill } from '../format/validate-skill.ts';
-import { counted } from '../format/wording.ts';
 import { nameOf } from '../import/paths.ts';
 
 export interface SkillDraft {

@@ -1,9 +1,9 @@
 /** "Storage and sync": how full the library is, where it is kept, and what an older helper costs. */
 
+import { counted } from '../../core/text.ts';
 import { el } from '../../ui/dom.ts';
 import { badge, button, rowLine, rowText } from '../../ui/settings-pieces.ts';
 import { formatBytes, LIMITS } from '../format/limits.ts';
-import { counted } from '../format/wording.ts';
 import type { SyncState } from '../library/site-sync.ts';
 import type { InlineStatus, SkillsLibrary } from '../library/skills-library.ts';
 

@@ -1,0 +1,4 @@
+/** For motion that code makes; the style sheets ask for themselves. */
+export function prefersReducedMotion(): boolean {
+  return matchMedia('(prefers-reduced-motion: reduce)').matches;
+}
