@@ -11,12 +11,7 @@ const HOST_CHECK_MS = 1000;
 async function main(): Promise<void> {
   const { PORT, QUORVEX_EDGE_URL, QUORVEX_USERDATA, QUORVEX_SERVICES, QUORVEX_HELPER_SWITCHES } = process.env;
   const switches = () => readSwitchFile(QUORVEX_HELPER_SWITCHES);
-  const { exitBeforeReady, exitAfterMs } = switches();
-  if (exitBeforeReady !== undefined) process.exit(exitBeforeReady);
-
-  const end = () => {
-    if (!switches().ignoreTermination) process.exit(0);
-  };
+  const end = () => process.exit(0);
   process.on('SIGTERM', end);
   // A host that was killed can't end its helper, which would then keep the port from the next one.
   const host = process.ppid;
@@ -41,7 +36,6 @@ async function main(): Promise<void> {
     onProblem: (problem) => console.error(BREACH + problem),
   });
   console.log(`Listening on port ${helper.port}`);
-  if (exitAfterMs !== undefined) setTimeout(() => process.exit(0), exitAfterMs);
 }
 
 main().catch((error) => {
