@@ -4,6 +4,7 @@ import { cutText } from '../../core/cut-text.ts';
 import type { Chat } from '../../core/records.ts';
 import { getScriptIcon, inferScriptTypeFromPath } from '../../core/script-kinds.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
+import { prefersReducedMotion } from '../../ui/reduced-motion.ts';
 import {
   collapseMultilineDetail,
   findNamedScripts,
@@ -95,7 +96,7 @@ export function updateStatusWithFlip(text: HTMLElement, label: string, detail: s
   }
   const outgoing = wrapper.querySelector('.status-detail:not(.flip-out)');
   if (outgoing?.textContent.trim() === shown.trim()) return;
-  if (outgoing && matchMedia('(prefers-reduced-motion: reduce)').matches) {
+  if (outgoing && prefersReducedMotion()) {
     outgoing.remove();
     incoming.classList.remove('flip-in');
   } else if (outgoing) {

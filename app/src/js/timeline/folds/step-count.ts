@@ -1,4 +1,5 @@
 /** The number of steps in a box, which rolls up to a new value. */
+import { counted } from '../../core/text.ts';
 
 const COUNT_ROLL_MS = 450;
 
@@ -44,5 +45,5 @@ function advance(element: HTMLElement, now: number): void {
 
 function write(element: HTMLElement, count: number): void {
   element.dataset.shown = String(count);
-  element.textContent = `${count} ${count === 1 ? 'step' : 'steps'}`;
+  element.textContent = counted(count, 'step', 'steps');
 }
