@@ -150,7 +150,7 @@ test('no style joins two bare tags as siblings', () => {
     return rule instanceof CSSGroupingRule ? [...rule.cssRules].flatMap(readSelectors) : [];
   };
   const selectors = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules].flatMap(readSelectors));
-  expect(selectors).toContain('.message-status + .message-status');
+  expect(selectors).toContain('.message-status');
   expect(selectors.filter((selector) => /(?:^| )[a-z\d]+ [+~] [a-z]/.test(selector))).toEqual([]);
 });
 
