@@ -8,13 +8,13 @@ import { findBrowser } from './browser.mjs';
 const ROOT = resolve(import.meta.dirname, '..');
 const OLDEST_NODE = [20, 19];
 
-/** How each package manager installs a browser without asking. */
-const BROWSER_INSTALLS = [
-  ['apt-get', ['update', '-qq'], ['install', '-y', '-qq', '--no-install-recommends', 'chromium']],
-  ['dnf', ['install', '-y', 'chromium']],
-  ['pacman', ['-Sy', '--noconfirm', 'chromium']],
-  ['zypper', ['--non-interactive', 'install', 'chromium']],
-  ['apk', ['add', 'chromium']],
+/** How each package manager installs without asking. The package's name follows the last step. */
+const SYSTEM_INSTALLS = [
+  ['apt-get', ['update', '-qq'], ['install', '-y', '-qq', '--no-install-recommends']],
+  ['dnf', ['install', '-y']],
+  ['pacman', ['-Sy', '--noconfirm']],
+  ['zypper', ['--non-interactive', 'install']],
+  ['apk', ['add']],
 ];
 
 class SetupError extends Error {}
@@ -45,21 +45,34 @@ function installPackages() {
   if (status !== 0) throw new SetupError('The packages could not be installed; npm says why above.');
 }
 
-function installBrowser() {
-  const wish =
-    'Quorvex Studio needs Chromium, Chrome or Edge to show its window. Please install one of them.';
-  if (process.platform !== 'linux' || process.getuid?.() !== 0) throw new SetupError(wish);
-  const manager = BROWSER_INSTALLS.find(([name]) => spawnSync(String(name), ['--version']).status === 0);
-  if (!manager) throw new SetupError(wish);
-  const [name, ...steps] = manager;
-  console.log(`Installing Chromium with ${name}…`);
+/** @param {string} program */
+const isInstalled = (program) => spawnSync(program, ['--version']).status === 0;
+
+/** Only root on Linux can, and nobody is asked for a password. @param {string} name */
+function tryToInstall(name) {
+  if (process.platform !== 'linux' || process.getuid?.() !== 0) return;
+  const [manager, ...steps] = SYSTEM_INSTALLS.find(([program]) => isInstalled(String(program))) ?? [];
+  if (!manager) return;
+  console.log(`Installing ${name} with ${manager}…`);
   for (const step of steps) {
-    spawnSync(String(name), [...step], {
+    spawnSync(String(manager), step === steps.at(-1) ? [...step, name] : [...step], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     });
   }
-  if (!findBrowser()) throw new SetupError(wish);
+}
+
+function installBrowser() {
+  tryToInstall('chromium');
+  if (findBrowser()) return;
+  throw new SetupError(
+    'Quorvex Studio needs Chromium, Chrome or Edge to show its window. Please install one of them.',
+  );
+}
+
+/** Tests compare the agent's `awk` with the real one, and skip that where it is missing. */
+export function setUpComparisons() {
+  if (!isInstalled('gawk')) tryToInstall('gawk');
 }
 
 /** @param {{ browser?: boolean }} needs */

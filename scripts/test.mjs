@@ -2,11 +2,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join, resolve } from 'node:path';
-import { setUpOrExit } from './setup.mjs';
+import { setUpComparisons, setUpOrExit } from './setup.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 
 setUpOrExit();
+setUpComparisons();
 const { build } = await import('./build.mjs');
 const { check } = await import('./check.mjs');
 
