@@ -1,3 +1,4 @@
+/** The scene that covers the window while the setup runs. It holds one screen at a time, or a sign of life between two. */
 import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { byId, setShown } from '../ui/dom.ts';
 import { hideMainScreens, isSetupUp, SETUP_SCREENS, type SetupScreen } from '../ui/screens.ts';

@@ -75,7 +75,6 @@ export function readMcpServer(value: unknown): McpServer | null {
   }
   const command = readTrimmedText(fields.command);
   if (!command) return null;
-
   const env = textMap(fields.env);
   return {
     name,
