@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AppRun } from '../../test/app-kit.ts';
 import { MANAGED } from '../../test/error-steps.ts';
@@ -49,6 +49,25 @@ export const look: FeatureLook = {
         await openChat(run, MANAGED);
         await run.send('Add a coin counter');
         await run.waitForText('%', '.quorvex-runtime-setup');
+      },
+    },
+    /** Its file is damaged, and no backup is left. */
+    'chat-unreadable': {
+      start: { switches: { pace: 0 } },
+      async show(run) {
+        await run.ask('Add a coin counter');
+        await run.waitForText('The coin counter is in.');
+        const viewport = run.page.viewport();
+        await run.quit();
+        const chats = join(run.userData, 'projects', 'default', 'chats');
+        for (const name of await readdir(chats)) {
+          await rm(join(chats, name), { recursive: true });
+          if (name.endsWith('.json')) await writeFile(join(chats, name), '{"id":');
+        }
+        await run.start();
+        await run.page.setViewport(viewport);
+        await run.click('.chat-item');
+        await run.page.waitForSelector('.error-card');
       },
     },
     /** A window that lets a colourful desktop through. */
