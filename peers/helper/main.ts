@@ -7,6 +7,8 @@ import { startHelper } from './helper.ts';
 import { BREACH, readSwitchFile } from './switches.ts';
 
 const HOST_CHECK_MS = 1000;
+/** After the host's health check, and before its window asks for anything. */
+const IDLE_AFTER_START_MS = 100;
 
 async function main(): Promise<void> {
   const { PORT, QUORVEX_EDGE_URL, QUORVEX_USERDATA, QUORVEX_SERVICES, QUORVEX_HELPER_SWITCHES } = process.env;
@@ -36,6 +38,10 @@ async function main(): Promise<void> {
     onProblem: (problem) => console.error(BREACH + problem),
   });
   console.log(`Listening on port ${helper.port}`);
+  // Node loads its HTTP client at the first use, which would hold up the page's first chat for 50 ms.
+  const warmUp = () => fetch(`http://127.0.0.1:${helper.port}/health`).then((answer) => answer.text());
+  // Should it fail, only that time is lost.
+  setTimeout(() => warmUp().catch(() => {}), IDLE_AFTER_START_MS);
 }
 
 main().catch((error) => {

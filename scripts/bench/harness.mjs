@@ -61,8 +61,7 @@ export async function bench() {
   const rows = (await benchHarness()).map(({ name, harnessMs, realMs }) => ({
     name,
     ours: harnessMs,
-    other: 'real tool',
-    theirs: realMs,
+    ...(Number.isFinite(realMs) && { other: 'real tool', theirs: realMs }),
   }));
   return [...rows, ...(await benchThroughSocket())];
 }
