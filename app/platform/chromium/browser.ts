@@ -22,6 +22,8 @@ const DISABLED_FEATURES = [
   'WebUIOmniboxAimPopup',
   'WebUIReloadButton',
   'PreloadTopChromeWebUI',
+  // No second page will come, and a process kept ready for one starts just when ours does.
+  'SpareRendererForSitePerProcess',
 ];
 
 const SWITCHES = [
@@ -52,6 +54,8 @@ const SWITCHES = [
   '--disable-renderer-backgrounding',
   // As the framework starts: files share one origin, which the helper then sees.
   '--allow-file-access-from-files',
+  // One process less to start before the window opens.
+  '--enable-features=NetworkServiceInProcess2',
   `--disable-features=${DISABLED_FEATURES.join(',')}`,
 ];
 
