@@ -26,6 +26,10 @@ export const look: FeatureLook = {
       ]);
       await run.page.waitForSelector('.blender-live-dock canvas');
     },
+    async 'blender-installed'(run) {
+      await play(run, [install({ state: 'ready', version: '4.5' }), { until: 'stop' }]);
+      await run.page.waitForSelector('.toast.done');
+    },
     async 'blender-models'(run) {
       const { stamped, hopping } = await writeModels(run);
       await play(run, [

@@ -47,6 +47,7 @@ export const look: FeatureLook = {
         await rm(join(run.userData, 'codex'), { recursive: true });
         run.peers.faults.github.push({ route: 'GET /downloads/:name', effect: 'stall', bytes: 150 });
         await openChat(run, MANAGED);
+        await run.page.evaluate('app.setModelProvider("codex")');
         await run.send('Add a coin counter');
         await run.waitForText('%', '.quorvex-runtime-setup');
       },
