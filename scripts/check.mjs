@@ -14,7 +14,7 @@ const TYPE_PROJECTS = ['app', 'app/platform/chromium/page', 'app/src', 'peers', 
  * @param {string[]} args
  * @returns {Promise<{ passed: boolean, output: string }>}
  */
-export function runTool(path, args) {
+function runTool(path, args) {
   const tool = spawn(process.execPath, [join(ROOT, 'node_modules', path), ...args], {
     cwd: ROOT,
     stdio: ['ignore', 'pipe', 'pipe'],
