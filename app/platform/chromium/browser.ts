@@ -160,13 +160,19 @@ export class Browser {
     }
   }
 
+  /** Its document waits for `releaseDocuments`: a file may otherwise be there before the host hears of the window. */
   async openWindow({ url, width, height }: WindowPlace): Promise<OpenedWindow> {
+    await this.session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     const opening = new Promise<OpenedWindow>((resolve) => this.#expected.push(resolve));
     if (this.#options.headless) await this.session.send('Target.createTarget', { url, newWindow: true });
     else await this.#openApplicationWindow(url);
     const opened = await opening;
     void this.#resize(opened.targetId, width, height).catch(() => {});
     return opened;
+  }
+
+  releaseDocuments(): Promise<unknown> {
+    return this.session.send('Fetch.disable');
   }
 
   /** The browser gives each window a size of its own choice. */

@@ -220,8 +220,9 @@ export class Contents extends EventEmitter implements HostWebContents {
       }),
       ...this.#atOpening.map((job) => job(opened)),
       session.send('Runtime.runIfWaitingForDebugger'),
+      browser.releaseDocuments(),
     ]);
-    // On a busy machine a document may have been faster; it then starts again with everything in place.
+    // Of two windows that open together, one may release the other's document early; it then starts again with everything in place.
     const missed = `location.href !== 'about:blank' && !(${JSON.stringify(names.fromHost)} in globalThis)`;
     const { result } = await session.send('Runtime.evaluate', { expression: missed });
     if (result.value === true) await session.send('Page.reload');

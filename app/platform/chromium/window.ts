@@ -16,6 +16,8 @@ export class ChromiumWindow extends EventEmitter implements HostWindow {
   readonly webContents: Contents;
   #state: WindowState = 'normal';
   #stateTimer: NodeJS.Timeout | undefined;
+  /** Ends when the browser has carried out every change of the state that was asked for. */
+  #stateChange: Promise<void> = Promise.resolve();
 
   constructor(surroundings: ContentsSurroundings, options: HostWindowOptions) {
     super();
@@ -81,7 +83,9 @@ export class ChromiumWindow extends EventEmitter implements HostWindow {
   #setState(state: WindowState): void {
     const former = this.#state;
     this.#state = state;
-    void this.#inPage(async (session) => {
+    const earlierChange = this.#stateChange;
+    this.#stateChange = this.#inPage(async (session) => {
+      await earlierChange;
       const { windowId } = await session.send('Browser.getWindowForTarget');
       const set = (windowState: WindowState) =>
         session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
@@ -96,8 +100,11 @@ export class ChromiumWindow extends EventEmitter implements HostWindow {
     clearTimeout(this.#stateTimer);
     this.#stateTimer = setTimeout(() => {
       void this.#inPage(async (session) => {
+        const change = this.#stateChange;
+        await change;
         const { bounds } = await session.send('Browser.getWindowForTarget');
-        this.#state = bounds.windowState ?? 'normal';
+        // The answer is older than a change that was asked for meanwhile.
+        if (change === this.#stateChange) this.#state = bounds.windowState ?? 'normal';
       });
     }, STATE_SETTLE_MS);
   }
