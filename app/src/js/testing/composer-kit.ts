@@ -12,8 +12,3 @@ export function mountComposer(): void {
     .replace(/<svg data-icon[^>]*>/g, '<svg class="i">');
   document.body.replaceChildren(el('div', { class: 'chat-main-column' }, fromMarkup(asSafeMarkup(markup))));
 }
-
-export function loadStyles(): Promise<unknown> {
-  const href = new URL('../../css/index.css', import.meta.url).href;
-  return new Promise((load) => document.head.append(el('link', { rel: 'stylesheet', href, on: { load } })));
-}

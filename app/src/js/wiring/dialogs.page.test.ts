@@ -6,7 +6,7 @@ import connectionError from '../../markup/link/connection-error.html?raw';
 import type { ElementId } from '../core/element-ids.ts';
 import { asSafeMarkup } from '../core/markup.ts';
 import { WebSocketManager } from '../link/websocket.ts';
-import { loadStyles } from '../testing/composer-kit.ts';
+import { loadStyles } from '../testing/load-styles.ts';
 import { createTestChat, createTestHub } from '../testing/test-hub.ts';
 import { byId, el, fromMarkup } from '../ui/dom.ts';
 import { Modals } from '../ui/modals.ts';

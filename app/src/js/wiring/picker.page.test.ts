@@ -3,7 +3,8 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { userEvent } from 'vitest/browser';
 import { ComposerFooter } from '../composer/composer-footer.ts';
 import { ComposerDropdowns } from '../composer/picker/composer-dropdowns.ts';
-import { loadStyles, mountComposer } from '../testing/composer-kit.ts';
+import { mountComposer } from '../testing/composer-kit.ts';
+import { loadStyles } from '../testing/load-styles.ts';
 import { createTestHub } from '../testing/test-hub.ts';
 import { byId } from '../ui/dom.ts';
 import { wireComposer } from './wire-composer.ts';

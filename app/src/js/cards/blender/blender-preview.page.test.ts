@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { onBlenderImportProgress, onBlenderPreview } from '../../conversation/receiving/blender.ts';
 import { createContext } from '../../conversation/receiving/frame-context.ts';
 import type { Chat } from '../../core/records.ts';
+import { loadStyles } from '../../testing/load-styles.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { StatusManager } from '../../timeline/activity/status-manager.ts';
 import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
@@ -58,8 +59,7 @@ beforeAll(async () => {
     async shrinkTextures() {},
     disposeObject: (model: string) => freed.push(model),
   });
-  const href = new URL('../../../css/index.css', import.meta.url).href;
-  await new Promise((load) => document.head.append(el('link', { rel: 'stylesheet', href, on: { load } })));
+  await loadStyles();
 });
 
 beforeEach(() => {

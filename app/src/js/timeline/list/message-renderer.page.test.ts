@@ -1,6 +1,7 @@
 /** The chat on screen, from the operations that frames call to what the user sees. */
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Chat, StatusItem, TimelineItem } from '../../core/records.ts';
+import { loadStyles } from '../../testing/load-styles.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
@@ -17,12 +18,7 @@ let other: Chat;
 let list: HTMLElement;
 let scroller: HTMLElement;
 
-beforeAll(async () => {
-  const href = new URL('../../../css/index.css', import.meta.url).href;
-  await new Promise((loaded) => {
-    document.head.append(el('link', { rel: 'stylesheet', href, on: { load: loaded } }));
-  });
-});
+beforeAll(loadStyles);
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
