@@ -222,7 +222,7 @@ export class Contents extends EventEmitter implements HostWebContents {
       session.send('Runtime.runIfWaitingForDebugger'),
       browser.releaseDocuments(),
     ]);
-    // Of two windows that open together, one may release the other's document early; it then starts again with everything in place.
+    // A window that opens beside this one may have released its document early; it then starts again.
     const missed = `location.href !== 'about:blank' && !(${JSON.stringify(names.fromHost)} in globalThis)`;
     const { result } = await session.send('Runtime.evaluate', { expression: missed });
     if (result.value === true) await session.send('Page.reload');
