@@ -18,7 +18,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await peers.close();
-  await rm(userData, { recursive: true, force: true });
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const site = () => peers.services.prod.site;

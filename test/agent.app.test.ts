@@ -21,7 +21,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await helper.close();
-  await rm(userData, { recursive: true, force: true });
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** Runs one turn and gives all its frames but those of the shell. */

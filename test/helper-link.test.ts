@@ -75,7 +75,7 @@ afterEach(async () => {
   await helper.close();
 });
 
-afterAll(() => rm(userData, { recursive: true, force: true }));
+afterAll(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }));
 
 type Fault = 'takes connections and never answers' | 'selects another subprotocol' | 'ends within a frame';
 

@@ -73,7 +73,7 @@ afterAll(async () => {
   platform.app.quit = () => {};
   await (await platform.app.browser).stop();
   server.close();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 beforeEach(async () => {

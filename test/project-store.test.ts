@@ -47,7 +47,9 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await helper.close();
-  await rm(userData, { recursive: true, force: true });
+  // A page that was only opened may have begun a save of its own, whose files are still arriving.
+  await pendingFileWork();
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** A store that holds these chats in the built-in project. */

@@ -26,7 +26,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await helper.close();
-  await rm(userData, { recursive: true, force: true });
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 });
 });
 
 async function start(): Promise<void> {
