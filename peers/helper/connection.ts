@@ -16,6 +16,7 @@ import { Workspace } from './workspace.ts';
 const SHELL_TIMEOUT_MS = 30_000;
 /** An application whose shell has asked for no file and given no answer by then has none. */
 const SHELL_SILENCE_MS = 8_000;
+const LATE_STOP_MS = 12_000;
 const SILENT_SHELL = "The application's shell does not answer.";
 
 /** Frames that only tell the helper something. */
@@ -52,8 +53,8 @@ interface ShellRun {
 export class Connection {
   readonly #socket: WebSocket;
   readonly #context: ConnectionContext;
-  readonly #mishaps = new Mishaps();
   /** By chat. */
+  readonly #mishaps = new Mishaps();
   readonly #turns = new Map<string, Turn>();
   /** By the id of the shell request. */
   readonly #runs = new Map<string, ShellRun>();
@@ -75,7 +76,12 @@ export class Connection {
   send(frame: InboundFrame | Fields): void {
     const fields: Fields = { ...frame };
     if (isRecord(fields.content)) fields.content = JSON.stringify(fields.content);
-    if (this.#socket.readyState === this.#socket.OPEN) this.#socket.send(JSON.stringify(fields));
+    if (this.#context.switches().withoutSessionId) delete fields.session_id;
+    this.#sendText(JSON.stringify(fields));
+  }
+
+  #sendText(text: string): void {
+    if (this.#socket.readyState === this.#socket.OPEN) this.#socket.send(text);
   }
 
   #receive(data: RawData): void {
@@ -169,6 +175,7 @@ export class Connection {
       if (script) {
         await playScript(script, turn, {
           send: (fields) => this.send(fields),
+          sendText: (text) => this.#sendText(text),
           close: (code) => this.#socket.close(code),
           finish: (fields) => this.#finish(turn, fields),
         });
@@ -189,8 +196,10 @@ export class Connection {
       await agent(turn);
       for (const reply of turn.replies) await sessions.record(session, 'assistant', reply);
       this.#reportUsage(turn, await sessions.usedTokens(session));
-      this.#charge(turn);
+      const lateCharge = request.managed && this.#context.switches().lateCharge === true;
+      if (!lateCharge) this.#charge(turn);
       this.#finish(turn, { type: 'done' });
+      if (lateCharge) this.#charge(turn);
     } catch (error) {
       // A turn that was ended has had its last frame.
       this.#finish(turn, { type: 'error', content: { message: errorMessage(error) } });
@@ -209,12 +218,15 @@ export class Connection {
 
   #stop(chatId: string): void {
     const turn = this.#turns.get(chatId);
+    const { stop } = this.#context.switches();
     const hadApprovedPlan = this.#approvedPlans.delete(chatId);
     if (!turn && !hadApprovedPlan) return;
     turn?.requestStop();
-    if (this.#context.switches().stop === 'never') return;
-    if (turn) this.#finish(turn, { type: 'stopped' });
-    else this.send({ type: 'stopped', session_id: chatId });
+    if (stop === 'never') return;
+    const end = { type: stop === 'done' ? 'done' : 'stopped' };
+    const finish = () => (turn ? this.#finish(turn, end) : this.send({ ...end, session_id: chatId }));
+    if (stop === 'late') setTimeout(finish, LATE_STOP_MS);
+    else finish();
   }
 
   #steer(chatId: string, frame: Fields): void {
@@ -224,8 +236,8 @@ export class Connection {
       request_id: asText(frame.request_id),
       client_sent_at_ms: asNumber(frame.client_sent_at_ms, 0),
     };
-    if (!turn) {
-      this.send({ type: 'steer_rejected', ...echo, queue_for_next_turn: true, session_processing: false });
+    if (!turn || this.#context.switches().rejectSteers) {
+      this.send({ type: 'steer_rejected', ...echo, queue_for_next_turn: true, session_processing: !!turn });
       return;
     }
     this.send({ type: 'steer_accepted', ...echo });
@@ -252,6 +264,7 @@ export class Connection {
     });
   }
 
+  /** A late charge names its turn, so it goes out although the turn is over. */
   #charge({ request, actions, replies }: Turn): void {
     const { chatId, managed, messageIndex } = request;
     if (managed) {
@@ -288,6 +301,7 @@ export class Connection {
       workdir: turn.folder,
       timeout_ms: SHELL_TIMEOUT_MS,
     });
+    if (this.#context.switches().closeDuringRun) this.#socket.terminate();
     try {
       const { stdout, stderr, exit_code: exitCode } = await turn.whileRunning(response);
       return { stdout: asText(stdout), stderr: asText(stderr), exitCode: asNumber(exitCode, 1) };

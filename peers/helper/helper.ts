@@ -112,14 +112,14 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
   }
 
   function health(): Answer {
-    const { neverReady, older } = switches();
+    const { neverReady, older, withoutLocalAuth } = switches();
     return json({
       status: neverReady ? 'starting' : 'healthy',
       ready: !neverReady,
       executable_md5: digest,
       studio: { message_seen: true },
       ...(older ? {} : { features: ['skills_v1'] }),
-      local_auth_version: 1,
+      ...(withoutLocalAuth ? {} : { local_auth_version: 1 }),
     });
   }
 
@@ -182,6 +182,7 @@ export async function startHelper(options: HelperOptions): Promise<RunningHelper
   });
 
   function mayConnect(request: IncomingMessage): boolean {
+    if (switches().withoutLocalAuth) return true;
     const offered = asText(request.headers['sec-websocket-protocol']).split(/\s*,\s*/);
     const given = offered.find((protocol) => protocol.startsWith(TOKEN_PROTOCOL)) ?? '';
     return sameText(given.slice(TOKEN_PROTOCOL.length), token);

@@ -13,7 +13,12 @@ const IDLE_AFTER_START_MS = 100;
 async function main(): Promise<void> {
   const { PORT, QUORVEX_EDGE_URL, QUORVEX_USERDATA, QUORVEX_SERVICES, QUORVEX_HELPER_SWITCHES } = process.env;
   const switches = () => readSwitchFile(QUORVEX_HELPER_SWITCHES);
-  const end = () => process.exit(0);
+  const { exitBeforeReady, exitAfterMs } = switches();
+  if (exitBeforeReady !== undefined) process.exit(exitBeforeReady);
+
+  const end = () => {
+    if (!switches().ignoreTermination) process.exit(0);
+  };
   process.on('SIGTERM', end);
   // A host that was killed can't end its helper, which would then keep the port from the next one.
   const host = process.ppid;
@@ -38,6 +43,7 @@ async function main(): Promise<void> {
     onProblem: (problem) => console.error(BREACH + problem),
   });
   console.log(`Listening on port ${helper.port}`);
+  if (exitAfterMs !== undefined) setTimeout(() => process.exit(0), exitAfterMs);
   // Node loads its HTTP client at the first use, which would hold up the page's first chat for 50 ms.
   const warmUp = () => fetch(`http://127.0.0.1:${helper.port}/health`).then((answer) => answer.text());
   // Should it fail, only that time is lost.

@@ -6,6 +6,7 @@ import type { Turn } from './turn.ts';
 
 export interface Stage {
   send(frame: Fields): void;
+  sendText(text: string): void;
   close(code: number): void;
   finish(frame: Fields): void;
 }
@@ -14,6 +15,7 @@ export async function playScript(script: TurnScript, turn: Turn, stage: Stage): 
   for (const step of script.steps) {
     if ('send' in step) stage.send({ session_id: turn.request.chatId, ...step.send });
     else if ('end' in step) stage.finish(step.end);
+    else if ('sendText' in step) stage.sendText(step.sendText);
     else if ('wait' in step) await delay(step.wait);
     else if ('run' in step) await turn.shell(step.run);
     else if ('close' in step) stage.close(step.close);

@@ -13,6 +13,8 @@ export type TurnStep =
   | { send: Fields }
   /** The frame that ends the turn; chat and stamp are the turn's unless given. */
   | { end: Fields }
+  /** Anything at all as one text frame. */
+  | { sendText: string }
   | { wait: number }
   /** Until the user does it. With `stop: 'never'` the script itself confirms a stop. */
   | { until: 'stop' | 'steer' }
@@ -39,13 +41,27 @@ export interface HelperSwitches {
   frameLog?: string;
 
   neverReady?: boolean;
+  /** Exit code of a helper that ends before it is ready, or so many milliseconds after. */
+  exitBeforeReady?: number;
+  exitAfterMs?: number;
+  ignoreTermination?: boolean;
+
   /** Knows neither skills nor MCP servers, and runs what it doesn't know as a turn. */
   older?: boolean;
+  /** Takes sockets without a token. Only for short automated runs: any page could connect. */
+  withoutLocalAuth?: boolean;
 
-  /** Confirms no stop, which it else does at once. */
-  stop?: 'never';
+  /** The default is at once. */
+  stop?: 'late' | 'never' | 'done';
+  rejectSteers?: boolean;
   /** Takes answers to questions and decisions on plans, which it else refuses: no call of its own waits for one. */
   acceptPlanDecisions?: boolean;
+  /** The charge of a managed turn comes after its end. */
+  lateCharge?: boolean;
+  /** Frames of a chat don't name it. */
+  withoutSessionId?: boolean;
+  /** Ends the connection when the agent sends its first command line. */
+  closeDuringRun?: boolean;
 }
 
 /** Begins a line of the helper's log that reports a breach of the socket's contract by the page. */
