@@ -46,6 +46,7 @@ export async function restoreWorkspaceDiffsToOriginal(
   backup.unrestoredScripts = [...firstEdits.keys()];
   await keepLaterTexts(hub, chat, backup);
   await saveBackup(hub, chat);
+  if (firstEdits.size === 0) console.log('[REWIND] No diffs to revert');
   const failed: string[] = [];
   for (const [key, { isFileSync, localPath, scriptPath, originalContent }] of firstEdits) {
     const isRestored = isFileSync
@@ -69,7 +70,10 @@ export async function reapplyEditedDiffs(
   const lastEdits = [...lastByScript(entries)].filter(([key]) => backup.revertedScripts.includes(key));
   // Should the window close now, none of them can be relied on to hold its earlier text.
   backup.unrestoredScripts = backup.revertedScripts;
-  if (lastEdits.length > 0) await saveBackup(hub, chat);
+  if (lastEdits.length > 0) {
+    console.log('[REWIND] Re-applying reverted file changes on cancel...');
+    await saveBackup(hub, chat);
+  }
   const failed: string[] = [];
   for (const [key, { isFileSync, localPath, scriptPath, editedContent }] of lastEdits) {
     const text = backup.laterTexts[key] ?? editedContent;
