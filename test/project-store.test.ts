@@ -575,6 +575,49 @@ test.each<[string, (page: StorePage) => unknown]>([
   for (const id of chatIds(last)) expect((await last.chat(id)).timeline).toHaveLength(1);
 });
 
+test('what the built-in project has and is given while the list is unreadable outlives a restart and the list', async () => {
+  const before = await store('chat-1');
+  Object.assign(before.projects[0] ?? {}, { name: 'Games', customPrompt: 'Be kind' });
+  await before.save();
+  const secrets = new Map([['project-key:default', 'qvx_default']]);
+  switches.faults = [BUSY];
+
+  const first = await openPage({ secrets, startWaitMs: 0 });
+  expect(first.projects).toMatchObject([{ name: 'Default', apiKey: 'qvx_default' }]);
+  Object.assign(first.projects[0] ?? {}, { name: 'Obby', customPrompt: 'Be brief' });
+  await first.save();
+  await first.end();
+
+  const second = await openPage({ secrets, startWaitMs: 0 });
+  const given = { name: 'Obby', apiKey: 'qvx_default' };
+  expect(second.projects).toMatchObject([{ ...given, customPrompt: 'Be brief' }]);
+  switches = {};
+  await vi.waitFor(() => expect(chatIds(second)).toEqual(['chat-1']));
+  expect(second.projects).toMatchObject([{ ...given, customPrompt: 'Be kind\n\nBe brief' }]);
+  expect(await second.save()).toBe(true);
+});
+
+test('changes of projects that the list couldn’t take hold after a restart', async () => {
+  const page = await store('chat-1');
+  const fields = { expanded: true, createdAt: 1, workingDir: '/p', chats: [] };
+  page.projects.push({ ...fields, id: 'p', name: 'P' }, { ...fields, id: 'deleted', name: 'Deleted' });
+  Object.assign(page.projects[0] ?? {}, { customPrompt: 'Be kind' });
+  expect(await page.save()).toBe(true);
+
+  const json = { success: false, code: 'STORAGE_IO' };
+  switches.faults = [{ route: commit, where: { kind: 'manifest' }, effect: 'answer', status: 500, json }];
+  page.projects.pop();
+  Object.assign(page.projects[0] ?? {}, { customPrompt: null });
+  Object.assign(page.projects[1] ?? {}, { name: 'Renamed', workingDir: null });
+  expect(await page.save()).toBe(false);
+  await page.end();
+
+  switches = {};
+  const again = await openPage();
+  expect(again.projects).toMatchObject([{ customPrompt: null }, { name: 'Renamed', workingDir: null }]);
+  expect(again.projects).toHaveLength(2);
+});
+
 test('a hand-over leaves a damaged manifest in its place, and its chat is listed all the same', async () => {
   await store('chat-1');
   await writeFile(inData(MANIFEST), '{"version":2,"proj');

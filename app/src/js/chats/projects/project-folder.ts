@@ -67,8 +67,7 @@ function renderProjectHeader({ projectId, name, isEdited }: ProjectHeaderView): 
         class: 'name-input project-name-input',
         type: 'text',
         dir: 'auto',
-        value: name,
-        attrs: { 'aria-label': 'Project name' },
+        attrs: { 'aria-label': 'Project name', value: name },
         dataset: { projectId },
       })
     : el('span', { class: 'project-name', dir: 'auto' }, name);

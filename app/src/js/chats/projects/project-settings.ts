@@ -89,14 +89,20 @@ export function setProjectKey(hub: Hub, project: Project, key: string): void {
 const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement);
 
 export function showPromptDialog(hub: Hub, project: Project): void {
-  promptField().value = project.customPrompt ?? '';
+  const field = promptField();
+  field.defaultValue = project.customPrompt ?? '';
+  field.value = field.defaultValue;
   showDialog(hub, 'folder-custom-prompt-modal', promptField());
 }
 
 export function savePromptFromDialog(hub: Hub, projectId: string | null): void {
   const project = findProject(hub, projectId);
   if (!project) return;
-  project.customPrompt = promptField().value.trim() || null;
+  const { value, defaultValue } = promptField();
+  const prompt = project.customPrompt ?? '';
+  // While the dialog was open, the stored list may have come back and put a text before the one shown.
+  const unseen = prompt.slice(0, prompt.length - defaultValue.length).trim();
+  project.customPrompt = [unseen, value.trim()].filter(Boolean).join('\n\n') || null;
   hub.saveProjects();
   closeDialog(hub, 'folder-custom-prompt-modal');
 }

@@ -125,9 +125,7 @@ export class TreeInput {
     if (event.key === 'Enter') {
       this.finishRename(field);
     } else if (event.key === 'Escape') {
-      this.hub.editingChatId = null;
-      this.hub.editingProjectId = null;
-      this.hub.renderProjectList();
+      this.cancelRename();
     } else {
       return;
     }
@@ -139,12 +137,20 @@ export class TreeInput {
     if (!this.isPaused && event.target instanceof HTMLInputElement) this.finishRename(event.target);
   }
 
-  private finishRename({ dataset, value }: HTMLInputElement): void {
+  private cancelRename(): void {
+    this.hub.editingChatId = null;
+    this.hub.editingProjectId = null;
+    this.hub.renderProjectList();
+  }
+
+  private finishRename({ dataset, value, defaultValue }: HTMLInputElement): void {
     const { hub } = this;
     const { chatId, projectId } = dataset;
     if (chatId && hub.editingChatId === chatId) hub.chatManager.finishEditingName(chatId, value);
     else if (projectId && hub.editingProjectId === projectId) {
-      hub.projectManager.finishEditingName(projectId, value);
+      // The name that the field began with may be out of date: the stored list can have come back since.
+      if (value === defaultValue) this.cancelRename();
+      else hub.projectManager.finishEditingName(projectId, value);
     }
   }
 

@@ -54,7 +54,10 @@ export class DurableStore {
       .settleContestedHandOver()
       .catch((error: unknown) => console.error('[STORAGE] Failed to settle the last hand-over:', error));
     const left = await this.unlisted.read(this.context);
-    if (left) this.expectFiles(left.projects, left.removed);
+    if (left) {
+      this.known = { ...this.known, projectIds: left.knownProjectIds };
+      this.expectFiles(left.projects, left.removed);
+    }
     return left;
   }
 
@@ -69,6 +72,7 @@ export class DurableStore {
     const targets = [...this.known.chats.values()].map(({ target }) => target);
     return this.unlisted.write(
       projects,
+      this.known.projectIds,
       targets.filter(({ chat_id }) => this.isRemoved(chat_id)),
     );
   }

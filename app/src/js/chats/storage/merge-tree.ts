@@ -1,5 +1,18 @@
 import type { Project } from '../../core/records.ts';
 import type { IsRemoved, KnownStore } from './known-store.ts';
+import { createDefaultProject } from './project-tree.ts';
+
+/** The stored fields of a project that the page began without having read them, with what it was given meanwhile. */
+function withGivenTexts(stored: Project, { name, customPrompt }: Project): Project {
+  return {
+    ...stored,
+    name: name === createDefaultProject().name ? stored.name : name,
+    // Whoever wrote the one hadn't seen the other.
+    ...(customPrompt && {
+      customPrompt: [stored.customPrompt, customPrompt].filter(Boolean).join('\n\n'),
+    }),
+  };
+}
 
 /**
  * The page's tree with everything else that the stored one has. Only what was removed on purpose stays away: such a
@@ -21,8 +34,8 @@ export function mergeStoredTree(
     if (!theirs) return project;
     const ids = new Set(project.chats.map(({ id }) => id));
     const added = theirs.chats.filter(({ id }) => !ids.has(id));
-    // If the page began this project without having read the stored one, the stored fields win.
-    return Object.assign(project, isNews(project) ? theirs : {}, { chats: [...project.chats, ...added] });
+    const fields = isNews(project) ? withGivenTexts(theirs, project) : {};
+    return Object.assign(project, fields, { chats: [...project.chats, ...added] });
   });
   const ids = new Set(current.map(({ id }) => id));
   const added = kept.filter(

@@ -105,6 +105,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       await atMost(this.openTree(this.durable), this.startWaitMs);
       if (this.durable.treeIsKnown) return;
       if (this.hub._projects.length === 0) this.hub._projects = [createDefaultProject()];
+      adoptProjectKeys(this.hub._projects, this.hub.secrets);
       this.setLoadProblem('unreadable');
     } else {
       this.hub._projects = loadFromLocalStorage(this.treeContext()).projects;

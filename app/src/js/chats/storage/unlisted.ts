@@ -2,7 +2,7 @@
  * A note, kept by the host beside the manifest, of what a page has left undone. Nobody can list the store's folders, so
  * without it the next page would never learn of a chat that the manifest lacks, or of a deleted one whose file is left.
  */
-import { readRecord } from '../../core/outside-values.ts';
+import { readList, readRecord, readText } from '../../core/outside-values.ts';
 import type { Project } from '../../core/records.ts';
 import { normalizeProjectsForRuntime, serializeManifest, type TreeContext } from './project-tree.ts';
 import type { HostFiles } from './storage-client.ts';
@@ -11,6 +11,8 @@ import { type ChatTarget, readTarget, type StorePaths } from './store-paths.ts';
 export interface Unlisted {
   /** The page's tree, when the manifest hasn't taken it. */
   projects: Project[];
+  /** Those whose stored form the page knew, so that its own is the newer one. */
+  knownProjectIds: ReadonlySet<string>;
   removed: ChatTarget[];
 }
 
@@ -31,18 +33,26 @@ export class UnlistedNote {
       return null;
     }
     this.text = file.content;
-    const { projects, removed } = readRecord(file.content) ?? {};
+    const { projects, knownProjectIds, removed } = readRecord(file.content) ?? {};
     const targets = Array.isArray(removed) ? removed.map(readTarget) : [];
     return {
       projects: Array.isArray(projects) ? normalizeProjectsForRuntime(projects, context) : [],
+      knownProjectIds: new Set(readList(knownProjectIds).map(readText)),
       removed: targets.filter((target) => target?.kind === 'chat'),
     };
   }
 
   /** Asks the host before its first pause, so a page that is going can use it too. */
-  async write(projects: readonly Project[] | null, removed: readonly ChatTarget[]): Promise<void> {
+  async write(
+    projects: readonly Project[] | null,
+    knownProjectIds: ReadonlySet<string>,
+    removed: readonly ChatTarget[],
+  ): Promise<void> {
     const { files, paths } = this;
-    const tree = projects && JSON.parse(serializeManifest(projects, paths));
+    const tree = projects && {
+      ...JSON.parse(serializeManifest(projects, paths)),
+      knownProjectIds: [...knownProjectIds],
+    };
     const text = tree || removed.length > 0 ? JSON.stringify({ ...tree, removed }) : null;
     if (this.text === undefined || this.text === text) return;
     this.text = text;
