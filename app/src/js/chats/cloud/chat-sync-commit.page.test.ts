@@ -2,9 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Chat, Project } from '../../core/records.ts';
 import { testChat } from '../../testing/storage-kit.ts';
 import { createTestHub, type TestHub } from '../../testing/test-hub.ts';
+import { setProjectKey } from '../projects/project-settings.ts';
 import { buildChatCommitMetadata, buildChatSyncDescriptor } from '../storage/chat-commits.ts';
+import { ChatSyncService } from './chat-sync.ts';
 import { ChatSyncCommitService } from './chat-sync-commit.ts';
 import { createShellChatSyncFileAdapter } from './chat-sync-file-adapter.ts';
+import { FrontendChatSync } from './frontend-chat-sync.ts';
 import { PENDING_COMMITS_KEY } from './pending-commits.ts';
 
 const DEBOUNCE_MS = 1500;
@@ -59,6 +62,11 @@ function startService(): void {
     fileAdapter: createShellChatSyncFileAdapter({ fetchImpl: helper }),
   });
   listen.mockRestore();
+  const cloudSync = new ChatSyncService(
+    () => '',
+    () => '',
+  );
+  hub.chatSync = new FrontendChatSync({ cloudSync, commitSync: service });
 }
 
 const stored = () => JSON.parse(localStorage.getItem(PENDING_COMMITS_KEY) ?? '{}');
@@ -172,6 +180,83 @@ test('a commit goes to the account of its own project, and waits while that key 
   await service.flushAllPendingCommits();
   expect(stored()).toEqual({});
   expect(posts).toHaveLength(2);
+});
+
+/** As a restart without protected storage does. */
+function forgetKeys(): void {
+  delete game.apiKey;
+  startService();
+}
+
+const deleteChat = (chatId: string) => {
+  const deletedChat = hub.store.getChatById(chatId) ?? undefined;
+  service.scheduleChatCommit({ chatId, reason: 'chat_delete', deletedChat, projectId: 'game' });
+  hub.store.removeChat(chatId);
+};
+
+test.each([
+  ['renamed', schedule],
+  ['deleted', deleteChat],
+])('a commit goes on waiting for a forgotten key when its chat is %s', async (_how, change) => {
+  schedule('g');
+  for (let run = 0; run < 2; run += 1) {
+    forgetKeys();
+    change('g');
+    change('g');
+    await service.flushAllPendingCommits();
+    expect(stored().g.attemptCount).toBe(0);
+  }
+  setProjectKey(hub, game, 'team');
+  await untilNonePending();
+  expect(sent()).toEqual(['g as team']);
+});
+
+test('once the user has taken a project’s key away, its chats’ next commits are the account’s', async () => {
+  schedule('g');
+  forgetKeys();
+  setProjectKey(hub, game, '');
+  startService();
+  await service.flushAllPendingCommits();
+  expect(stored().g.attemptCount).toBe(0);
+  await commit('g');
+  expect(sent()).toEqual(['g as account']);
+
+  // A key that came back and was then forgotten is waited for again.
+  setProjectKey(hub, game, 'team');
+  schedule('g');
+  setProjectKey(hub, game, '');
+  setProjectKey(hub, game, 'team');
+  forgetKeys();
+  expect(await commit('g')).toBe(false);
+});
+
+test('a commit from before its project had a key stays the account’s', async () => {
+  delete game.apiKey;
+  schedule('g');
+  setProjectKey(hub, game, 'team');
+  await untilNonePending();
+  expect(sent()).toEqual(['g as account']);
+  await commit('g');
+  expect(sent()).toEqual(['g as account', 'g as team']);
+});
+
+test('a commit that an earlier version left goes with its project, also once that has forgotten its key', async () => {
+  const deletedChat = testChat('d');
+  const left = {
+    a: { projectId: 'default' },
+    g: { projectId: 'game' },
+    d: { projectId: 'gone', deletedChat },
+  };
+  localStorage.setItem(PENDING_COMMITS_KEY, JSON.stringify(left));
+  const online = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  await service.flushAllPendingCommits();
+  forgetKeys();
+  online.mockReturnValue(true);
+  await service.flushAllPendingCommits();
+  expect(sent()).toEqual(['a as account']);
+  setProjectKey(hub, game, 'team');
+  await untilNonePending();
+  expect(sent()).toEqual(['a as account', 'g as team']);
 });
 
 test('offline nothing is tried or counted, and the next run keeps what the last one left', async () => {

@@ -55,9 +55,11 @@ export class ChatSyncCommitService {
       return false;
     }
     const before = this.pending.get(chatId);
+    const awaitsForgottenKey = before?.usesProjectKey === true && !before.isKeyRemoved;
     this.pending.set(chatId, {
       ...metadata,
-      usesProjectKey: this.projectKey(metadata.projectId) !== '',
+      usesProjectKey: awaitsForgottenKey || this.projectKey(metadata.projectId) !== '',
+      isKeyRemoved: false,
       reason,
       needsRetry: true,
       lastError: null,
@@ -80,9 +82,17 @@ export class ChatSyncCommitService {
     if (!record) return false;
     const running = this.inFlight.get(chatId);
     if (running) return running;
-    if (this.hasLostItsKeyForGood(record)) this.drop(record, 'Its project was deleted, and with it its key');
+    if (this.awaitsItsChat(record)) return false;
+    if (this.hasLostItsKeyForGood(record)) {
+      this.drop(record, 'Its project was deleted, and with it its key');
+      return false;
+    }
+    if (record.usesProjectKey === null) {
+      record.usesProjectKey = this.projectKey(record.projectId) !== '';
+      this.store();
+    }
     const isRefused = record.lastHttpStatus === UNAUTHORIZED && !includeUnauthorized;
-    if (isRefused || !navigator.onLine || !this.keyOf(record) || this.awaitsItsChat(record)) return false;
+    if (isRefused || !navigator.onLine || !this.keyOf(record)) return false;
 
     const attempt = this.attempt(record).finally(() => this.inFlight.delete(chatId));
     this.inFlight.set(chatId, attempt);
@@ -103,6 +113,14 @@ export class ChatSyncCommitService {
     void this.flushAllPendingCommits({ includeUnauthorized: true });
   }
 
+  /** Only for what the user does. A key that a restart has forgotten is waited for. */
+  handleProjectKeyChange(projectId: string): void {
+    for (const record of this.pending.values()) {
+      if (record.projectId === projectId) record.isKeyRemoved = this.projectKey(projectId) === '';
+    }
+    this.store();
+  }
+
   // ---- whose commit it is
 
   private projectKey(projectId: string | null): string {
@@ -111,12 +129,13 @@ export class ChatSyncCommitService {
 
   /** Never the key in force, which is the active project's and may be another account's. Empty holds the commit back. */
   private keyOf({ projectId, usesProjectKey }: PendingChatCommit): string {
-    return this.projectKey(projectId) || (usesProjectKey ? '' : this.hub.apiKey);
+    return usesProjectKey ? this.projectKey(projectId) : this.hub.apiKey;
   }
 
   private hasLostItsKeyForGood({ projectId, usesProjectKey }: PendingChatCommit): boolean {
     const { projects, projectManager } = this.hub;
-    return usesProjectKey && projectManager.treeIsKnown && !projects.some(({ id }) => id === projectId);
+    const mayUseProjectKey = usesProjectKey !== false && projectId !== null;
+    return mayUseProjectKey && projectManager.treeIsKnown && !projects.some(({ id }) => id === projectId);
   }
 
   /** While the store owes its tree, neither the chat nor its project's key is known. */

@@ -26,6 +26,10 @@ export class FrontendChatSync implements ChatSyncApi {
     this.commitSync.handleApiKeyChange();
   }
 
+  handleProjectKeyChange(projectId: string): void {
+    this.commitSync.handleProjectKeyChange(projectId);
+  }
+
   scheduleChatCommit(request: ChatCommitRequest): boolean {
     return this.commitSync.scheduleChatCommit(request);
   }

@@ -80,6 +80,7 @@ export function setProjectKey(hub: Hub, project: Project, key: string): void {
   if (key) project.apiKey = key;
   else delete project.apiKey;
   hub.secrets.set(`project-key:${project.id}`, key);
+  hub.chatSync.handleProjectKeyChange(project.id);
   hub.saveProjects();
   bringKeyIntoForce(hub, keyBefore);
 }

@@ -178,6 +178,8 @@ export interface ChatSyncApi {
   /** False for a chat that is neither in the tree nor given. */
   scheduleChatCommit(request: ChatCommitRequest): boolean;
   handleApiKeyChange(): void;
+  /** The user has given a project a key of its own, or taken it away. */
+  handleProjectKeyChange(projectId: string): void;
   loadPendingState(): void;
   flushPendingWork(options?: CommitFlushOptions): Promise<void>;
 }
