@@ -113,7 +113,6 @@ export class ChatSyncCommitService {
     void this.flushAllPendingCommits({ includeUnauthorized: true });
   }
 
-  /** Only for what the user does. A key that a restart has forgotten is waited for. */
   handleProjectKeyChange(projectId: string): void {
     for (const record of this.pending.values()) {
       if (record.projectId === projectId) record.isKeyRemoved = this.projectKey(projectId) === '';

@@ -34,6 +34,7 @@ test.each([
   [null, '', 'Be kind'],
   [null, 'Be brief', 'Be kind\n\nBe brief'],
   ['Be brief', 'Be very brief', 'Be kind\n\nBe very brief'],
+  ['Be kind', 'Be kinder', 'Be kinder'],
 ])('the list comes back while the dialog shows the prompt %o and %o is typed', (shown, typed, prompt) => {
   Object.assign(hub.projects[0] ?? {}, { customPrompt: shown });
   hub.projectManager.showCustomPromptModal('default');

@@ -4,14 +4,13 @@ import { createDefaultProject } from './project-tree.ts';
 
 /** The stored fields of a project that the page began without having read them, with what it was given meanwhile. */
 function withGivenTexts(stored: Project, { name, customPrompt }: Project): Project {
-  return {
-    ...stored,
-    name: name === createDefaultProject().name ? stored.name : name,
-    // Whoever wrote the one hadn't seen the other.
-    ...(customPrompt && {
-      customPrompt: [stored.customPrompt, customPrompt].filter(Boolean).join('\n\n'),
-    }),
-  };
+  const project = { ...stored };
+  if (name !== createDefaultProject().name) project.name = name;
+  if (customPrompt && !stored.customPrompt?.endsWith(customPrompt)) {
+    // Whoever wrote the second hadn't seen the first.
+    project.customPrompt = [stored.customPrompt, customPrompt].filter(Boolean).join('\n\n');
+  }
+  return project;
 }
 
 /**
