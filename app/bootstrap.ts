@@ -7,11 +7,13 @@ import {
   readLaunch,
   userDataFolder,
 } from './lib/config.ts';
+import { guardConsole } from './lib/system/log-guard.ts';
 import { startHost } from './main.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
 
 /** The first code to run: fixes folder, identity and crash reports, before anything else can depend on them. */
 export function bootstrap(platform: HostPlatform): void {
+  guardConsole();
   const source: LaunchSource = {
     argv: process.argv,
     env: process.env,

@@ -10,6 +10,7 @@ import type { Result, SecretsSnapshot } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { asRecord } from '../../src/js/core/outside-values.ts';
 import { inOrder } from './in-order.ts';
+import { keepOutOfLogs } from './log-guard.ts';
 import { parsePrivateJson } from './private-json.ts';
 import { OWNER_ONLY, replaceFile } from './replace-file.ts';
 
@@ -45,6 +46,7 @@ function parseSecrets(text: string): Map<string, string> {
   const entries = Object.entries(asRecord(parsePrivateJson(text))).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string',
   );
+  for (const [, secret] of entries) keepOutOfLogs(secret);
   return new Map(entries);
 }
 
@@ -127,6 +129,7 @@ function change(apply: Change): Promise<Result> {
 }
 
 export function writeHostSecret(name: HostName, value: string): Promise<Result> {
+  keepOutOfLogs(value);
   return change((secrets) => secrets.set(name, value));
 }
 
@@ -138,6 +141,7 @@ async function changeForPage(name: unknown, value: string | null): Promise<Resul
 
 export async function writeSecret(name: unknown, value: unknown): Promise<Result> {
   if (typeof value !== 'string') return { success: false, error: 'A secret needs a text' };
+  keepOutOfLogs(value);
   return changeForPage(name, value);
 }
 

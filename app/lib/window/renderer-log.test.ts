@@ -16,6 +16,15 @@ test.each([
   [1, 'hello', 12, 'https://app.quorvex.example/js/page.js?v=3', '[info] hello (page.js:12)'],
   [2, 'x'.repeat(10_000), 0, '', `[warn] ${'x'.repeat(8000)}`],
   [9, '', 0, '', '[9] '],
+  [
+    3,
+    '503',
+    0,
+    'https://quorvex.example/edge/restore-script/a-key',
+    '[error] 503 (restore-script/[redacted]:0)',
+  ],
+  // Only a whole key is known as one, so it must go before the line is cut.
+  [1, `${'x'.repeat(7990)} qvx_${'1'.repeat(40)}`, 0, '', `[info] ${'x'.repeat(7990)} [redacted`],
 ])('a line of level %s', (level, message, line, sourceId, text) => {
   const now = new Date(Date.UTC(2026, 0, 2, 3, 4, 5, 6));
   expect(formatLogLine({ level, message, line, sourceId }, now)).toBe(`2026-01-02T03:04:05.006Z ${text}\n`);

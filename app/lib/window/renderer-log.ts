@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { RendererDiagnostic } from '../../src/js/core/bridge.ts';
 import { asRecord, readText } from '../../src/js/core/outside-values.ts';
 import { inOrder } from '../system/in-order.ts';
+import { forLog } from '../system/log-guard.ts';
 
 const MAX_LOG_BYTES = 8 * 1024 * 1024;
 const MAX_MESSAGE_LENGTH = 8000;
@@ -38,12 +39,15 @@ export function readConsoleMessage(event: object, ...older: unknown[]): ConsoleM
 }
 
 export function formatLogLine({ level, message, line, sourceId }: ConsoleMessage, now: Date): string {
-  const fileName = sourceId
+  const fileName = forLog(sourceId)
     .replace(/[?#].*$/, '')
-    .split(/[\\/]/)
+    // What hides a key doesn't say which request it was.
+    .split(/[\\/](?!\[redacted\]$)/)
     .at(-1);
   const place = sourceId ? ` (${fileName}:${line})` : '';
-  return `${now.toISOString()} [${LEVEL_NAMES[level] ?? level}] ${message.slice(0, MAX_MESSAGE_LENGTH)}${place}\n`;
+  // In this order: a key that was cut in two would not be found.
+  const text = forLog(message).slice(0, MAX_MESSAGE_LENGTH);
+  return `${now.toISOString()} [${LEVEL_NAMES[level] ?? level}] ${text}${place}\n`;
 }
 
 async function append(text: string): Promise<void> {

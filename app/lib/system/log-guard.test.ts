@@ -1,0 +1,38 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../testing/new-folder.ts';
+import { createTestPlatform } from '../testing/test-platform.ts';
+import { guardConsole } from './log-guard.ts';
+import { init, writeSecret } from './secrets.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+test('whatever is stored as a secret stands in no output, also in a later run', async () => {
+  const userDataPath = newFolder();
+  const { safeStorage } = createTestPlatform(userDataPath);
+  init({ userDataPath, safeStorage, ready: Promise.resolve() });
+  const credentials = {
+    env: { NOTION_TOKEN: 'ntn_secret', PORT: '80' },
+    headers: { Authorization: 'Basic dXNlcjpwYXNz' },
+  };
+  await writeSecret('project-key:a', 'free-form');
+  await writeSecret('mcp:notion', JSON.stringify(credentials));
+
+  vi.resetModules();
+  const later = { ...(await import('./secrets.ts')), ...(await import('./log-guard.ts')) };
+  later.init({ userDataPath, safeStorage, ready: Promise.resolve() });
+  await later.readSecrets();
+
+  for (const guard of [guardConsole, later.guardConsole]) {
+    const output = vi.spyOn(console, 'error').mockReturnValue();
+    guard();
+    console.error(
+      '[Helper Error] %s',
+      'NOTION_TOKEN=ntn_secret PORT=80',
+      { key: 'free-form' },
+      'dXNlcjpwYXNz',
+    );
+    expect(output).toHaveBeenCalledWith(
+      "[Helper Error] NOTION_TOKEN=[redacted] PORT=80 { key: '[redacted]' } [redacted]",
+    );
+  }
+});

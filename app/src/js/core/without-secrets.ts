@@ -1,0 +1,28 @@
+/** Addresses, headers and error texts quote keys, and an agent may print what it has read. */
+import { services } from './service-settings.ts';
+
+const MASK = '[redacted]';
+
+/** Secrets that their form or their place gives away, also to a reader who has never been told of them. */
+const MARKED_SECRETS = [
+  // The keys of the AI vendors, and any token that is quoted with its header.
+  /\bsk-[\w-]{16,}|(?<=\bBearer\s)[\w.~+/=-]{20,}/g,
+  // The edge service takes an account key of any form in the path.
+  /(?<=restore-script(?:\/|%2F))[^\s'"<>\\]+/gi,
+  // Whoever knows the state of a browser sign-in can collect the key.
+  /(?<=state(?:%3D|[^\w%]{1,5}))[\da-f-]{32,36}/gi,
+  // The token of the local helper. A file's checksum looks the same, and is no loss.
+  /(?<![\da-f])[\da-f]{64}(?![\da-f])/gi,
+];
+/** As long as the shortest account key. */
+const LONG_WORD = /[\w-]{12,}/g;
+
+export function withoutSecrets(text: string, known: Iterable<string>): string {
+  const spellings = [...known].flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]);
+  // The longest first: of one that begins like another, the end would stay.
+  spellings.sort((one, other) => other.length - one.length);
+  let rest = text;
+  for (const secret of spellings) if (secret) rest = rest.replaceAll(secret, MASK);
+  for (const marked of MARKED_SECRETS) rest = rest.replace(marked, MASK);
+  return rest.replace(LONG_WORD, (word) => (word.includes(services.prod.keyPrefix) ? MASK : word));
+}
