@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { explainFailure, getRojoStatus, killRojoServer, setMainWindow, startRojo, stopRojo } from './rojo.ts';
 
 // Like that of a toolchain manager, the command knows itself only in a project that names it, and runs what that says.
@@ -86,8 +86,11 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
 
   test('is never a program that the project brings', async () => {
     writeFileSync(join(projectDir, 'rojo'), '#!/bin/sh\ntouch hijacked; echo started', { mode: 0o755 });
-    // As Windows searches: the working folder first.
+    // As Windows searches: the working folder first. The host may have been started in the project.
     vi.stubEnv('PATH', `.:${process.env.PATH}`);
+    const startedIn = process.cwd();
+    onTestFinished(() => process.chdir(startedIn));
+    process.chdir(projectDir);
     serve('echo started; exec sleep 30');
     expect(await startRojo(projectDir)).toMatchObject({ success: true });
     expect(existsSync(join(projectDir, 'hijacked'))).toBe(false);

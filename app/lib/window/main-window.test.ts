@@ -11,6 +11,8 @@ import {
 import { createMainWindow, init, isTrustedCaller } from './main-window.ts';
 import * as openExternal from './open-external.ts';
 
+vi.mock('./open-external.ts', { spy: true });
+
 const APP_PAGE = 'https://app.quorvex.example/';
 const SHIPPED_PAGE = 'shipped page';
 
@@ -22,7 +24,11 @@ beforeEach(() => {
   platform = createTestPlatform(folder);
   settingsStore.init(folder);
   openExternal.init(platform);
+  vi.mocked(openExternal.openExternal).mockClear();
 });
+
+/** What was handed to the system, which shows a file or folder only a while later. */
+const handedOver = () => vi.mocked(openExternal.openExternal).mock.calls.flat();
 
 afterEach(() => vi.useRealTimers());
 
@@ -142,9 +148,10 @@ test('links lead to the browser, and nothing else takes the window away from the
   expect(navigate('https://evil.example/')).toBe(false);
   expect(navigate('file:///etc/passwd')).toBe(false);
   expect(webContents.openWindow({ url: 'https://news.example/' })).toEqual({ action: 'deny' });
+  expect(webContents.openWindow({ url: 'file:///etc/passwd' })).toEqual({ action: 'deny' });
+  expect(handedOver()).toEqual(['https://evil.example/', 'https://news.example/']);
   expect(platform.shown).toEqual(['browser: https://evil.example/', 'browser: https://news.example/']);
 
-  expect(webContents.openWindow({ url: 'file:///etc/passwd' })).toEqual({ action: 'deny' });
   const child = webContents.openWindow({ url: 'about:blank' });
   expect(child).toMatchObject({ action: 'allow' });
   expect(JSON.stringify(child)).not.toContain('preload.cjs');
@@ -155,7 +162,8 @@ test("a server's redirect is held to the same list", async () => {
   expect(webContents.redirect('https://quorvex.example/login')).toBe(true);
   expect(webContents.redirect('https://frame.example/', false)).toBe(true);
   expect(webContents.redirect('https://evil.example/')).toBe(false);
-  expect(platform.shown).toEqual(['browser: https://evil.example/']);
+  expect(webContents.redirect('file:///etc/passwd')).toBe(false);
+  expect(handedOver()).toEqual(['https://evil.example/']);
 });
 
 test('an app origin that leads elsewhere gives way to the shipped page, and no browser opens', async () => {

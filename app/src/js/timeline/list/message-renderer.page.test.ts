@@ -426,7 +426,7 @@ test('links of replies and notes open outside or in the preview, and never in th
     html,
   });
   hub.addAgentTextMessage(
-    '[shot](C:\\shots\\a.png) [far](//host/a.png) [far](file://host/a.png) [none]()',
+    '[shot](C:\\shots\\a.png) [far](//host/a.png) [far](file://host/a.png) [none]() [file](/games/run.sh)',
     chat,
   );
   let followed = 0;
