@@ -29,3 +29,10 @@ test.each([
 ])('%s stays as it is', (text) => {
   expect(withoutSecrets(text, [])).toBe(text);
 });
+
+test('a word of many megabytes can be read, too', () => {
+  const word = 'a'.repeat(9 * 1024 * 1024);
+  expect(withoutSecrets(`${word} sk-${word} Bearer ${word}`, [])).toBe(
+    `${word} [redacted] Bearer [redacted]`,
+  );
+});

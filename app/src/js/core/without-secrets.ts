@@ -3,10 +3,14 @@ import { services } from './service-settings.ts';
 
 const MASK = '[redacted]';
 
-/** Secrets that their form or their place gives away, also to a reader who has never been told of them. */
+/**
+ * Secrets that their form or their place gives away, also to a reader who has never been told of them. Of a word of many
+ * megabytes, "{16,}" would exhaust the engine's stack, "{16}" with a star doesn't.
+ */
 const MARKED_SECRETS = [
+  new RegExp(`${services.prod.keyPrefix}[\\w-]{8}[\\w-]*`, 'g'),
   // The keys of the AI vendors, and any token that is quoted with its header.
-  /\bsk-[\w-]{16,}|(?<=\bBearer\s)[\w.~+/=-]{20,}/g,
+  /\bsk-[\w-]{16}[\w-]*|(?<=\bBearer\s)[\w.~+/=-]{20}[\w.~+/=-]*/g,
   // The edge service takes an account key of any form in the path.
   /(?<=restore-script(?:\/|%2F))[^\s'"<>\\]+/gi,
   // Whoever knows the state of a browser sign-in can collect the key.
@@ -14,8 +18,6 @@ const MARKED_SECRETS = [
   // The token of the local helper. A file's checksum looks the same, and is no loss.
   /(?<![\da-f])[\da-f]{64}(?![\da-f])/gi,
 ];
-/** As long as the shortest account key. */
-const LONG_WORD = /[\w-]{12,}/g;
 
 export function withoutSecrets(text: string, known: Iterable<string>): string {
   const spellings = [...known].flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]);
@@ -24,5 +26,5 @@ export function withoutSecrets(text: string, known: Iterable<string>): string {
   let rest = text;
   for (const secret of spellings) if (secret) rest = rest.replaceAll(secret, MASK);
   for (const marked of MARKED_SECRETS) rest = rest.replace(marked, MASK);
-  return rest.replace(LONG_WORD, (word) => (word.includes(services.prod.keyPrefix) ? MASK : word));
+  return rest;
 }
