@@ -55,6 +55,16 @@ test('lines are appended in order, and a file over the limit is moved aside firs
   expect(existsSync(`${path}.2`)).toBe(false);
 });
 
+test('keys that an earlier version logged are gone after the next start', async () => {
+  const folder = newFolder();
+  const paths = ['quorvex-renderer.log', 'quorvex-renderer.log.1'].map((name) => join(folder, name));
+  for (const path of paths) writeFileSync(path, `[error] 503 (qvx_${'1'.repeat(40)}:0)\n`);
+  init(folder);
+  appendRendererLog({ level: 1, message: 'new', line: 0, sourceId: '' });
+  await vi.waitFor(() => expect(readFileSync(paths[0] ?? '', 'utf8')).toContain('new'));
+  for (const path of paths) expect(readFileSync(path, 'utf8')).toMatch(/^\[error\] 503 \(\[redacted\]:0\)\n/);
+});
+
 test('a diagnostic keeps only what has the right type', () => {
   expect(normalizeDiagnostic({ kind: 7, message: 'm', line: '12', column: 3, extra: 1 })).toEqual({
     kind: 'unknown',

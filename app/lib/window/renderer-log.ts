@@ -1,9 +1,11 @@
-import { appendFile, rename, stat } from 'node:fs/promises';
+import { appendFile, readFile, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RendererDiagnostic } from '../../src/js/core/bridge.ts';
 import { asRecord, readText } from '../../src/js/core/outside-values.ts';
+import { services } from '../../src/js/core/service-settings.ts';
 import { inOrder } from '../system/in-order.ts';
 import { forLog } from '../system/log-guard.ts';
+import { replaceFile } from '../system/replace-file.ts';
 
 const MAX_LOG_BYTES = 8 * 1024 * 1024;
 const MAX_MESSAGE_LENGTH = 8000;
@@ -13,6 +15,13 @@ let logPath = '';
 
 export function init(userDataPath: string): void {
   logPath = join(userDataPath, 'quorvex-renderer.log');
+  for (const path of [logPath, `${logPath}.1`]) inOrder(logPath, () => removeOldKeys(path)).catch(() => {});
+}
+
+/** Earlier versions logged the account key with each request that failed. */
+async function removeOldKeys(path: string): Promise<void> {
+  const log = await readFile(path);
+  if (log.includes(services.prod.keyPrefix)) await replaceFile(path, forLog(log.toString()));
 }
 
 export interface ConsoleMessage {
