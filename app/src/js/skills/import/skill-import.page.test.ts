@@ -87,10 +87,11 @@ describe('archives of real tools', () => {
     },
   );
 
-  test('another compression is told', async () => {
-    expect((await importFixture('python-bzip2.zip')).notices).toEqual([
-      "1 file used a compression this importer can't read.",
-    ]);
+  test.each([
+    ['python-bzip2.zip', ["1 file used a compression this importer can't read."]],
+    ['zip-password.zip', [NO_SKILL, "2 files used a compression this importer can't read."]],
+  ])('%s: what stays unread is told', async (name, notices) => {
+    expect((await importFixture(name)).notices).toEqual(notices);
   });
 });
 

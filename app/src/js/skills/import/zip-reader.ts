@@ -18,6 +18,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 const END_RECORD = { signature: 0x06054b50, size: 22, farthestFromEnd: 65_558 };
 const DIRECTORY_HEADER = { signature: 0x02014b50, size: 46 };
 const LOCAL_HEADER = { signature: 0x04034b50, size: 30 };
+const ENCRYPTED = 1;
 const STORED = 0;
 const DEFLATED = 8;
 /** No real folder is that deep, and every link of a file is resolved against its path. */
@@ -29,6 +30,8 @@ const BYTES_BETWEEN_PAUSES = 64 * SLICE_BYTES;
 
 interface DirectoryEntry {
   path: string;
+  /** By a password. A stored file would else be taken for garbled text. */
+  isEncrypted: boolean;
   method: number;
   packedSize: number;
   declaredSize: number;
@@ -70,6 +73,7 @@ function readDirectory(archive: Bytes, maxEntries: number): DirectoryEntry[] {
     const nameEnd = nameAt + view.getUint16(at + 28, true);
     entries.push({
       path: new TextDecoder().decode(archive.subarray(nameAt, nameEnd)),
+      isEncrypted: (view.getUint16(at + 8, true) & ENCRYPTED) !== 0,
       method: view.getUint16(at + 10, true),
       packedSize: view.getUint32(at + 20, true),
       declaredSize: view.getUint32(at + 24, true),
@@ -94,7 +98,7 @@ async function readEntry(archive: Bytes, entry: DirectoryEntry, budget: number):
   const { path, method } = entry;
   if (path.endsWith('/') || isJunkPath(path) || path.length > MAX_PATH_LENGTH) return null;
   if (!isMarkdownPath(path)) return { path, text: '' };
-  if (method !== STORED && method !== DEFLATED) return { path, unsupported: true };
+  if (entry.isEncrypted || (method !== STORED && method !== DEFLATED)) return { path, unsupported: true };
   if (entry.declaredSize > budget) return { path, tooLarge: true };
   const packed = packedBytesOf(archive, entry);
   if (!packed) return null;
