@@ -175,15 +175,115 @@ describe('a device whose first pull failed', () => {
     expect(manager.setAside).toMatchObject([{ reason: 'full', skill: { slug: 'z' } }]);
   });
 
-  test('a mirror of an earlier version has met the site: what was deleted elsewhere stays deleted', async () => {
-    localStorage.setItem(
-      skillsStorageKey(KEY),
-      JSON.stringify({ updated_at: EARLIER, skills: [testSkill('old')] }),
-    );
+  test('joins them again when the site refused them and another device changed the library', async () => {
+    const site = new TestSite();
+    site.docs.set(KEY, { updated_at: EARLIER, skills: ['a', 'b', 'c'].map((name) => testSkill(name)) });
+    site.writes = 'refused';
+    const first = createTestLibrary(site).manager;
+    first.upsertSkill(testSkill('b', 'Mine'));
+    first.upsertSkill(testSkill('d'));
+    await first.pullFromSite();
+    expect([first.syncState, slugsOf(first.userSkills)]).toEqual(['error', ['a', 'b', 'c', 'd']]);
+
+    site.docs.set(KEY, { updated_at: LATER, skills: [testSkill('c', 'Edited'), testSkill('e')] });
+    site.writes = 'answered';
+    const { manager } = createTestLibrary(site);
+    await manager.pullFromSite();
+    const joined = [testSkill('c', 'Edited'), testSkill('e'), testSkill('d')];
+    expect([manager.syncState, manager.userSkills]).toMatchObject(['synced', joined]);
+    expect(site.docs.get(KEY)?.skills).toMatchObject(joined);
+    expect(manager.setAside).toMatchObject([{ reason: 'clash', skill: testSkill('b', 'Mine') }]);
+  });
+
+  test.each(['refused', 'unanswered'] as const)(
+    'goes on from the joined library while its write is %s',
+    async (writes) => {
+      const site = new TestSite();
+      site.docs.set(KEY, { updated_at: EARLIER, skills: ['a', 'b'].map((name) => testSkill(name)) });
+      site.writes = writes;
+      const { manager } = createTestLibrary(site);
+      manager.upsertSkill(testSkill('c'));
+      await manager.pullFromSite();
+      expect(manager.syncState).toBe('error');
+      vi.advanceTimersByTime(1);
+      manager.removeSkill('a');
+      manager.upsertSkill(testSkill('b', 'Edited'));
+      manager.upsertSkill(testSkill('c', 'Edited'));
+      site.writes = 'answered';
+      await createTestLibrary(site).manager.pullFromSite();
+      expect(site.docs.get(KEY)?.skills).toMatchObject([testSkill('b', 'Edited'), testSkill('c', 'Edited')]);
+      expect(loadMirror(KEY).setAside).toEqual([]);
+    },
+  );
+
+  test('adds only what the site takes: its limit counts the document, not the files', async () => {
+    const quotes = '"'.repeat(30_000);
+    const site = new TestSite();
+    site.docs.set(KEY, { updated_at: EARLIER, skills: ['a', 'b'].map((name) => testSkill(name, quotes)) });
+    const library = createTestLibrary(site);
+    for (const name of ['c', 'd', 'e']) library.manager.upsertSkill(testSkill(name, quotes));
+    await untilSynced(library);
+    expect(slugsOf(site.docs.get(KEY)?.skills as [])).toEqual(['a', 'b', 'c', 'd']);
+    expect(library.manager.setAside).toMatchObject([{ reason: 'full', skill: { slug: 'e' } }]);
+  });
+});
+
+describe('a newer library of another device', () => {
+  test.each(['pullFromSite', 'pushToSite'] as const)(
+    '%s sets aside what the site has never had, and nothing else',
+    async (exchange) => {
+      const { manager, site } = await syncedLibrary('deleted', 'edited', 'both', 'same');
+      site.writes = 'refused';
+      manager.upsertSkill(testSkill('both', 'Mine'));
+      manager.upsertSkill(testSkill('new'));
+      await manager.pushToSite();
+      site.writes = 'answered';
+      const theirs = [testSkill('edited', 'Theirs'), testSkill('both', 'Theirs'), testSkill('same')];
+      site.docs.set(KEY, { updated_at: LATER, skills: theirs });
+      const restarted = createTestLibrary(site).manager;
+      await restarted[exchange]();
+      expect(restarted.userSkills).toMatchObject(theirs);
+      expect(restarted.setAside).toMatchObject([
+        { reason: 'clash', skill: testSkill('both', 'Mine') },
+        { reason: 'late', skill: testSkill('new') },
+      ]);
+      expect(document.getElementById('toasts')?.textContent).toContain('2 skills were not added');
+    },
+  );
+
+  test('two devices that take turns set nothing aside', async () => {
+    const site = new TestSite();
+    const first = createTestLibrary(site);
+    first.manager.upsertSkill(testSkill('a'));
+    await untilSynced(first);
+    localStorage.clear();
+    const second = createTestLibrary(site);
+    for (const { manager } of [second, first, second, first]) {
+      vi.advanceTimersByTime(1000);
+      await manager.pullFromSite();
+      manager.upsertSkill(testSkill('a', `At ${Date.now()}`));
+      await manager.pushToSite();
+    }
+    expect([first.manager.setAside, second.manager.setAside]).toEqual([[], []]);
+  });
+
+  test('what an earlier version had stored counts as synced, unless the site lacks it when first asked', async () => {
+    const store = (updated_at: string) =>
+      localStorage.setItem(skillsStorageKey(KEY), JSON.stringify({ updated_at, skills: [testSkill('old')] }));
+    store(EARLIER);
     const { manager, site } = createTestLibrary();
     site.docs.set(KEY, { updated_at: LATER, skills: [] });
     await manager.pullFromSite();
-    expect(manager.userSkills).toEqual([]);
+    expect([manager.userSkills, manager.setAside]).toEqual([[], []]);
+
+    store(LATER);
+    site.docs.set(KEY, { updated_at: EARLIER, skills: [] });
+    site.writes = 'refused';
+    const unwritten = createTestLibrary(site).manager;
+    await unwritten.pullFromSite();
+    site.docs.set(KEY, { updated_at: `${LATER}+`, skills: [] });
+    await unwritten.pullFromSite();
+    expect(unwritten.setAside).toMatchObject([{ skill: testSkill('old') }]);
   });
 });
 

@@ -14,9 +14,16 @@ import { bytesOfSkills, type Skill, type SkillsDocument } from './format/skill-f
 import { firstPaths } from './format/wording.ts';
 import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
-import { addToSiteCopy, type SetAsideSkill } from './library/first-meeting.ts';
+import { addToSiteCopy, replacedBy, type SetAsideSkill } from './library/first-meeting.ts';
 import * as changes from './library/library-changes.ts';
-import { accountIdForApiKey, loadMirror, type Mirror, saveMirror } from './library/mirror.ts';
+import {
+  accountIdForApiKey,
+  loadMirror,
+  type Mirror,
+  saveMirror,
+  textIdOf,
+  textIdsOf,
+} from './library/mirror.ts';
 import { SiteSync, type SyncState } from './library/site-sync.ts';
 import type { InlineStatus, SkillsLibrary } from './library/skills-library.ts';
 import { loadSkillsBundle, panelOpener } from './load-bundle.ts';
@@ -40,12 +47,12 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
   private readonly delivery: SkillDelivery;
   private readonly sync = new SiteSync({
     mirror: () => this.mirror,
+    keep: (changed) => this.keep(changed),
     ensureAccount: () => this.ensureAccount(),
     canSync: () => this.accountKey !== '' && navigator.onLine,
     request: (body) => this.requestSite(body),
     adoptRemote: (site) => this.adoptRemote(site),
     joinRemote: (site) => this.joinRemote(site),
-    markMetSite: () => this.keep({ hasMetSite: true }),
     onStateChange: () => this.tellListeners(),
   });
 
@@ -88,7 +95,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
   // ---- reading
 
   get accountId(): string {
-    return accountIdForApiKey(this.accountKey);
+    return accountIdForApiKey(this.hub.getEffectiveApiKey());
   }
 
   get userSkills(): Skill[] {
@@ -168,8 +175,8 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     );
   }
 
-  forgetSetAside(slug: string): void {
-    this.keep({ setAside: this.setAside.filter(({ skill }) => skill.slug !== slug) });
+  forgetSetAside({ skill: forgotten }: SetAsideSkill): void {
+    this.keep({ setAside: this.setAside.filter(({ skill }) => textIdOf(skill) !== textIdOf(forgotten)) });
     this.tellListeners();
   }
 
@@ -272,18 +279,33 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
   }
 
   private adoptRemote(site: SkillsDocument): void {
-    this.keep({ doc: changes.withSourcesOf(this.doc, site) });
-    this.afterChange();
+    const setAside = replacedBy(site, this.skillsNewToSite);
+    this.takeFromSite(site, { doc: changes.withSourcesOf(this.doc, site) }, setAside);
   }
 
   private joinRemote(siteCopy: SkillsDocument): boolean {
-    const site = changes.withSourcesOf(this.doc, siteCopy);
-    const { doc, setAside } = addToSiteCopy(this.doc, site);
+    const known = changes.withSourcesOf(this.doc, siteCopy);
+    const site = this.stamped(known);
+    const { doc, setAside } = addToSiteCopy(site, this.doc, this.skillsNewToSite);
     const hasAdded = JSON.stringify(doc) !== JSON.stringify(site);
-    this.keep({ doc: hasAdded ? this.stamped(doc) : doc, hasMetSite: true, setAside });
+    const changed = { doc: hasAdded ? doc : known, hasMetSite: !hasAdded, basedOn: [siteCopy.updated_at] };
+    this.takeFromSite(siteCopy, changed, setAside);
+    return hasAdded;
+  }
+
+  /** What would else be lost with the library that the site's copy replaces. */
+  private get skillsNewToSite(): Skill[] {
+    return this.userSkills.filter((skill) => !this.mirror.textsAtSite.includes(textIdOf(skill)));
+  }
+
+  private takeFromSite(
+    site: SkillsDocument,
+    changed: Partial<Mirror>,
+    setAside: readonly SetAsideSkill[],
+  ): void {
+    this.keep({ ...changed, textsAtSite: textIdsOf(site), setAside: [...this.setAside, ...setAside] });
     if (setAside.length > 0) showSetAsideToast(setAside);
     this.afterChange();
-    return hasAdded;
   }
 
   private stamped(doc: SkillsDocument): SkillsDocument {

@@ -1,28 +1,46 @@
 /** The copy of each account's library in local storage. */
 
 import { errorMessage } from '../../core/errors.ts';
-import { isRecord, readList, readRecord } from '../../core/outside-values.ts';
+import { isRecord, readList, readRecord, readText } from '../../core/outside-values.ts';
 import { getRaw, KEYS, setJSON } from '../../core/storage.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../../core/text-hash.ts';
-import { normalizeDoc, normalizeSkill, type SkillsDocument } from '../format/skill-format.ts';
+import {
+  isUserSkill,
+  normalizeDoc,
+  normalizeSkill,
+  type Skill,
+  type SkillsDocument,
+} from '../format/skill-format.ts';
 import type { SetAsideSkill } from './first-meeting.ts';
 
 const SECOND_LANE_START = 0x9747b28c;
 
 export interface Mirror {
   doc: SkillsDocument;
-  /** Until it has, the document's time says nothing about which of the two is the newer. */
+  /** The site has taken this device's skills. Until then they are added to its copy, whichever is the newer. */
   hasMetSite: boolean;
+  /** Until then: the times of the site's copies that the document goes on from. */
+  basedOn: string[];
+  /** The texts of the site's copy when it was last heard of. */
+  textsAtSite: string[];
   setAside: SetAsideSkill[];
+}
+
+function hashOf(text: string): string {
+  const lanes = [EMPTY_TEXT_HASH, SECOND_LANE_START].map((start) => hashStringInto(start, text));
+  return lanes.map((lane) => lane.toString(16).padStart(8, '0')).join('');
 }
 
 /** Names an account without giving its key away. */
 export function accountIdForApiKey(apiKey: string): string {
   const key = apiKey.trim();
-  if (!key) return 'anon';
-  const lanes = [EMPTY_TEXT_HASH, SECOND_LANE_START].map((start) => hashStringInto(start, key));
-  return lanes.map((lane) => lane.toString(16).padStart(8, '0')).join('');
+  return key ? hashOf(key) : 'anon';
 }
+
+/** Names the text of a skill, its name and description included. */
+export const textIdOf = ({ files }: Skill): string => hashOf(JSON.stringify(files));
+
+export const textIdsOf = ({ skills }: SkillsDocument): string[] => skills.filter(isUserSkill).map(textIdOf);
 
 export function skillsStorageKey(apiKey: string): string {
   return `${KEYS.skills}:${accountIdForApiKey(apiKey)}`;
@@ -33,25 +51,34 @@ function readSetAside(value: unknown): SetAsideSkill[] {
     .filter(isRecord)
     .flatMap((entry) => {
       const skill = normalizeSkill(entry.skill);
-      return skill ? [{ skill, reason: entry.reason === 'clash' ? 'clash' : 'full' }] : [];
+      const reason = (['clash', 'late'] as const).find((known) => known === entry.reason) ?? 'full';
+      return skill ? [{ skill, reason }] : [];
     });
 }
 
 export function loadMirror(apiKey: string): Mirror {
   const stored = readRecord(getRaw(skillsStorageKey(apiKey)));
+  const doc = normalizeDoc(stored);
+  const hasMetSite = stored !== null && stored.never_synced !== true;
+  // Earlier versions noted no texts. As unknown ones, all that has changed elsewhere meanwhile would be set aside.
+  const textsAtSite = stored?.texts_at_site ?? (hasMetSite ? textIdsOf(doc) : []);
   return {
-    doc: normalizeDoc(stored),
-    hasMetSite: stored !== null && stored.never_synced !== true,
+    doc,
+    hasMetSite,
+    basedOn: readList(stored?.based_on).map(readText),
+    textsAtSite: readList(textsAtSite).map(readText),
     setAside: readSetAside(stored?.set_aside),
   };
 }
 
 /** What only this device knows stands beside the document's fields, so that one write keeps both or neither. */
-export function saveMirror(apiKey: string, { doc, hasMetSite, setAside }: Mirror): void {
+export function saveMirror(apiKey: string, mirror: Mirror): void {
+  const { doc, hasMetSite, basedOn, textsAtSite, setAside } = mirror;
   try {
     setJSON(skillsStorageKey(apiKey), {
       ...doc,
-      ...(!hasMetSite && { never_synced: true }),
+      ...(!hasMetSite && { never_synced: true, based_on: basedOn }),
+      texts_at_site: textsAtSite,
       ...(setAside.length > 0 && { set_aside: setAside }),
     });
   } catch (error) {

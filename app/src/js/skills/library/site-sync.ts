@@ -4,7 +4,7 @@ import { errorMessage } from '../../core/errors.ts';
 import { readRecord } from '../../core/outside-values.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
-import type { Mirror } from './mirror.ts';
+import { type Mirror, textIdsOf } from './mirror.ts';
 
 /** Makes one write of a burst of changes. */
 const WRITE_DELAY_MS = 800;
@@ -15,6 +15,8 @@ export type SyncState = 'idle' | 'syncing' | 'synced' | 'offline' | 'error';
 
 export interface SyncedLibrary {
   mirror(): Mirror;
+  /** Stores what has changed in the mirror. */
+  keep(changed: Partial<Mirror>): void;
   /** May switch accounts, and so reset this sync. */
   ensureAccount(): void;
   canSync(): boolean;
@@ -23,7 +25,6 @@ export interface SyncedLibrary {
   adoptRemote(site: SkillsDocument): void;
   /** Takes the site's copy and adds this device's skills; true when that gave the site something new. */
   joinRemote(site: SkillsDocument): boolean;
-  markMetSite(): void;
   onStateChange(): void;
 }
 
@@ -76,13 +77,16 @@ export class SiteSync {
 
   /** Whether the site then lacks something. */
   private takeIn(site: SkillsDocument | null): boolean {
-    const { doc, hasMetSite } = this.library.mirror();
+    const { doc, hasMetSite, basedOn } = this.library.mirror();
     if (!site) return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
-    if (!hasMetSite) {
+    if (!hasMetSite && !basedOn.includes(site.updated_at)) {
       this.dirty = this.library.joinRemote(site);
       return this.dirty;
     }
-    if (site.updated_at <= doc.updated_at) return this.dirty || doc.updated_at > site.updated_at;
+    if (site.updated_at <= doc.updated_at) {
+      this.library.keep({ textsAtSite: textIdsOf(site) });
+      return this.dirty || !hasMetSite || doc.updated_at > site.updated_at;
+    }
     this.dirty = false;
     this.library.adoptRemote(site);
     return false;
@@ -90,15 +94,19 @@ export class SiteSync {
 
   private write(): Promise<boolean> {
     return this.attempt(async (isStale) => {
-      const body = JSON.stringify(this.library.mirror().doc);
+      const { doc, hasMetSite, basedOn } = this.library.mirror();
+      const body = JSON.stringify(doc);
       if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
+      // The site may take the document although its answer gets lost.
+      if (!hasMetSite) this.library.keep({ basedOn: [...new Set([...basedOn, doc.updated_at])] });
       const { revision } = this;
       this.setState('syncing');
       const response = await this.library.request(body);
       if (!response.ok) throw new Error(`HTTP ${response.status}`);
       const answer = readRecord(await response.text());
       if (isStale()) return false;
-      if (answer?.applied !== false) this.library.markMetSite();
+      if (answer?.applied !== false)
+        this.library.keep({ hasMetSite: true, basedOn: [], textsAtSite: textIdsOf(doc) });
       // The echo lacks what was changed meanwhile; and a library that another device made first must be joined.
       if (revision !== this.revision || !this.library.mirror().hasMetSite) {
         this.scheduleWrite();

@@ -13,7 +13,7 @@ export interface InlineStatus extends InlineSkills {
 
 /** The library as the skills page uses it. Every change is saved, synced and delivered at once. */
 export interface SkillsLibrary {
-  /** Tells one account's library from another's. */
+  /** Of the account that a change would go to. */
   readonly accountId: string;
   readonly userSkills: readonly Skill[];
   readonly builtins: readonly BuiltinSkill[];
@@ -35,7 +35,7 @@ export interface SkillsLibrary {
   setEnabled(slug: string, enabled: boolean): void;
   setBuiltinEnabled(slug: string, enabled: boolean): void;
   setDisabledForProject(projectId: string, slug: string, disabled: boolean): void;
-  forgetSetAside(slug: string): void;
+  forgetSetAside(setAside: SetAsideSkill): void;
 
   /** Changes nothing. Fails with a message for the user when an archive is refused. */
   importFiles(files: readonly File[], fallbackName?: string): Promise<SkillImportResult>;

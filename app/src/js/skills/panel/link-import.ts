@@ -8,7 +8,14 @@ import { button, controls, type Notice, rowText } from '../../ui/settings-pieces
 import { type ResolvedSkillLink, resolveSkillLink, type SkillCandidate } from '../import/github-import.ts';
 import { parseSkillLink } from '../import/github-link.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
-import { descriptionLine, noticeBlocks, sizeFacts, stackedCard, TRUST_LINE } from './pieces.ts';
+import {
+  descriptionLine,
+  noticeBlocks,
+  OTHER_ACCOUNT,
+  sizeFacts,
+  stackedCard,
+  TRUST_LINE,
+} from './pieces.ts';
 
 /** A candidate that the library refuses doesn't stop the others. */
 function installAll(library: SkillsLibrary, candidates: readonly SkillCandidate[], label: string): Notice {
@@ -36,6 +43,8 @@ export class LinkImport {
   private loading = false;
   private error = '';
   private resolved: ResolvedSkillLink | null = null;
+  /** For which the preview was asked for. */
+  private accountId = '';
   /** The paths of the ticked candidates. */
   private selected = new Set<string>();
 
@@ -153,6 +162,7 @@ export class LinkImport {
     this.loading = true;
     this.error = '';
     this.resolved = null;
+    this.accountId = this.library.accountId;
     this.render();
     try {
       this.resolved = await resolveSkillLink(parseSkillLink(this.input.value), this.fetchImpl);
@@ -168,11 +178,12 @@ export class LinkImport {
   private install(): void {
     if (!this.resolved) return;
     const ticked = this.resolved.candidates.filter(({ path }) => this.selected.has(path));
-    if (ticked.length > 0) {
+    const isElsewhere = this.library.accountId !== this.accountId;
+    if (ticked.length > 0 && !isElsewhere) {
       this.close(installAll(this.library, ticked, this.resolved.label));
       return;
     }
-    this.error = 'Pick at least one skill to install.';
+    this.error = isElsewhere ? OTHER_ACCOUNT : 'Pick at least one skill to install.';
     this.render();
     this.outcome.firstElementChild?.scrollIntoView({ block: 'nearest' });
   }

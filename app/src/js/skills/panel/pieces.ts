@@ -9,6 +9,10 @@ import { referencesOf, type Skill, skillBytes } from '../format/skill-format.ts'
 export const TRUST_LINE =
   'Skills are instructions the AI follows. Only install skills from sources you trust.';
 
+/** Answers every button that would carry over to this account what belongs to another one. */
+export const OTHER_ACCOUNT =
+  'Nothing was changed: you began this under another account. Go back to that account to finish it.';
+
 /** Cut at the row's end, and whole as its tooltip. */
 export function descriptionLine(description: string, whenEmpty = ''): HTMLElement {
   return el(

@@ -8,7 +8,7 @@ import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { compareTexts, isMarkdownPath, type Skill } from '../format/skill-format.ts';
 import { nameOf } from '../import/paths.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
-import { filePicker, noticeBlocks, stackedCard } from './pieces.ts';
+import { filePicker, noticeBlocks, OTHER_ACCOUNT, stackedCard } from './pieces.ts';
 import { addReference, buildSkill, describeDropped, draftOf, type SkillDraft } from './skill-draft.ts';
 
 const HEADINGS = { new: 'New skill', existing: 'Edit skill', import: 'Check the imported skill' } as const;
@@ -38,7 +38,6 @@ function field(label: string, input: HTMLElement, meter?: HTMLElement): HTMLElem
 
 export class SkillEditor {
   readonly element: HTMLElement;
-  private readonly openedInAccount: string;
   private readonly draft: SkillDraft;
   private readonly messages = el('div', { class: 'skill-stack' });
   private readonly referenceList = el('div', { class: 'skill-references' });
@@ -50,9 +49,9 @@ export class SkillEditor {
   constructor(
     private readonly library: SkillsLibrary,
     private readonly subject: EditSubject,
+    private readonly accountId: string,
     private readonly close: (notice?: Notice) => void,
   ) {
-    this.openedInAccount = library.accountId;
     this.draft = draftOf(subject.kind === 'new' ? null : subject.skill);
     this.nameInput = el('input', {
       id: 'skill-name-input',
@@ -77,12 +76,13 @@ export class SkillEditor {
     this.drawReferences();
   }
 
+  private get isElsewhere(): boolean {
+    return this.library.accountId !== this.accountId;
+  }
+
   /** The slug of the skill that saving replaces. Under another key a skill of that slug is somebody else's. */
   get original(): string | null {
-    const { subject, library } = this;
-    return subject.kind === 'existing' && library.accountId === this.openedInAccount
-      ? subject.skill.slug
-      : null;
+    return this.subject.kind === 'existing' && !this.isElsewhere ? this.subject.skill.slug : null;
   }
 
   focus(): void {
@@ -149,6 +149,7 @@ export class SkillEditor {
 
   private buttons(): HTMLElement {
     const remove = () => {
+      if (this.isElsewhere) return this.showErrors([OTHER_ACCOUNT]);
       if (this.original) this.library.removeSkill(this.original);
       this.close();
     };
@@ -210,6 +211,10 @@ export class SkillEditor {
   }
 
   private save(): void {
+    if (this.isElsewhere) {
+      this.showErrors([OTHER_ACCOUNT]);
+      return;
+    }
     const { library, original, subject } = this;
     const others = library.userSkills.filter(({ slug }) => slug !== original);
     const built = buildSkill(this.draft, { others, builtins: library.builtins });

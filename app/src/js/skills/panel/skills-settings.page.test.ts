@@ -159,17 +159,77 @@ test('the answer to a closed card leaves nothing behind', async () => {
   );
 });
 
-test('an edit that outlasts a change of account leaves that account’s namesake alone', async () => {
+const ELSEWHERE = 'Nothing was changed: you began this under another account.';
+
+test('an edit is saved or deleted only in the account where it began, and waits for it', async () => {
   const { hub, manager, site } = await openPanel();
   site.docs.set('another', { updated_at: '2020', skills: [testSkill('a', 'Theirs')] });
   manager.upsertSkill(testSkill('a', 'Mine'));
+  await manager.pushToSite();
   await press('Edit a');
+  await userEvent.keyboard('{End} new');
   hub.apiKey = 'another';
   await manager.pullFromSite();
+  for (const name of ['Save', 'Delete skill']) {
+    await press(name);
+    expect(document.querySelector('.skill-editor [role=alert]')?.textContent).toContain(ELSEWHERE);
+  }
+  expect(manager.userSkills).toMatchObject([testSkill('a', 'Theirs')]);
+
+  hub.apiKey = 'test-key';
+  await manager.pullFromSite();
   await press('Save');
-  expect(shown()).toContain('You already have a skill called "a".');
-  await press('Delete skill');
-  expect(manager.userSkills[0]?.files['SKILL.md']).toContain('Theirs');
+  expect(slugsOf(manager.userSkills)).toEqual(['a-new']);
+  expect(shown()).not.toContain(ELSEWHERE);
+});
+
+test('a file that is read while the account changes is imported only into the first one', async () => {
+  const { hub, manager } = await openPanel();
+  choose('[accept=".zip,.md"]', { 'SKILL.md': '---\nname: a\n---\nText' });
+  hub.apiKey = 'another';
+  manager.handleApiKeyChange();
+  await untilShown('Check the imported skill');
+  await press('Import');
+  expect(shown()).toContain(ELSEWHERE);
+  expect(manager.userSkills).toEqual([]);
+  hub.apiKey = 'test-key';
+  manager.handleApiKeyChange();
+  await press('Import');
+  expect(slugsOf(manager.userSkills)).toEqual(['a']);
+});
+
+test('what a link offered, or changed, goes only into the account that asked', async () => {
+  const github = createTestGitHub({ 'a/SKILL.md': 'One' });
+  const { hub, manager } = await openPanel(github.fetchImpl);
+  const use = (key: string) => {
+    hub.apiKey = key;
+    manager.handleApiKeyChange();
+  };
+  await preview('github.com/o/r');
+  await untilShown('1 skill found');
+  use('another');
+  await press('Install');
+  expect(shown()).toContain(ELSEWHERE);
+  expect(manager.userSkills).toEqual([]);
+  // Asked again, it is this account's.
+  await press('Preview');
+  await untilShown('1 skill found');
+  await press('Install');
+  use('test-key');
+  await preview('github.com/o/r');
+  await untilShown('1 skill found');
+  await press('Install');
+
+  github.files['a/SKILL.md'] = 'Newer';
+  await press('Update a');
+  await untilShown('1 file changed');
+  use('another');
+  await press('Replace with the new version');
+  expect(shown()).toContain(ELSEWHERE);
+  expect(manager.userSkills).toMatchObject([{ description: 'One' }]);
+  use('test-key');
+  await press('Replace with the new version');
+  expect(manager.userSkills).toMatchObject([{ description: 'Newer' }]);
 });
 
 test('a built-in skill that ships later gives way to the user’s own of that name', async () => {

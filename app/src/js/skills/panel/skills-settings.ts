@@ -17,10 +17,11 @@ import {
 import type { Skill } from '../format/skill-format.ts';
 import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
 import { describeSetAside, type SetAsideSkill } from '../library/first-meeting.ts';
+import { textIdOf } from '../library/mirror.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
 import { openImportMenu } from './import-menu.ts';
 import { LinkImport } from './link-import.ts';
-import { filePicker } from './pieces.ts';
+import { filePicker, OTHER_ACCOUNT } from './pieces.ts';
 import { type EditSubject, SkillEditor } from './skill-editor.ts';
 import { builtinRows, userSkillRow } from './skill-rows.ts';
 import { statusRows } from './status-rows.ts';
@@ -83,7 +84,7 @@ export class SkillsSettingsPanel {
     return [
       notice && { key: 'notice', shows: notice, draw: () => this.dismissibleRow(notice) },
       ...manager.setAside.map((shows) => ({
-        key: `aside:${shows.skill.slug}`,
+        key: `aside:${textIdOf(shows.skill)}`,
         shows,
         draw: () => this.setAsideRow(shows),
       })),
@@ -106,7 +107,7 @@ export class SkillsSettingsPanel {
     const draw = () =>
       updateCheckCard(skill, check, {
         close: () => this.closeUpdateCheck(skill, null),
-        replace: (update) => this.replace(skill, update),
+        replace: (update) => this.replace(skill, check, update),
       });
     return [row, { key: 'update', shows: [skill, check], draw }];
   }
@@ -123,7 +124,7 @@ export class SkillsSettingsPanel {
 
   private setAsideRow(setAside: SetAsideSkill): HTMLElement {
     const { skill } = setAside;
-    const forget = () => this.manager.forgetSetAside(skill.slug);
+    const forget = () => this.manager.forgetSetAside(setAside);
     const review = () => this.edit({ kind: 'import', skill, notices: [], onSaved: forget });
     const look = 'link-btn';
     return noticeRow(
@@ -184,8 +185,8 @@ export class SkillsSettingsPanel {
 
   // ---- the editor
 
-  private edit(subject: EditSubject): void {
-    const editor = new SkillEditor(this.manager, subject, (notice) => {
+  private edit(subject: EditSubject, accountId = this.manager.accountId): void {
+    const editor = new SkillEditor(this.manager, subject, accountId, (notice) => {
       this.editing = null;
       this.finish(notice ?? null, editor.original ? `edit:${editor.original}` : 'new');
     });
@@ -205,6 +206,7 @@ export class SkillsSettingsPanel {
   }
 
   private async importFiles(files: readonly File[]): Promise<void> {
+    const { accountId } = this.manager;
     this.importing = true;
     this.notice = null;
     this.render();
@@ -213,7 +215,7 @@ export class SkillsSettingsPanel {
       .catch((error: unknown) => ({ skill: null, notices: [errorMessage(error)] }));
     this.importing = false;
     const [text = 'That could not be imported.', ...details] = notices;
-    if (skill) this.edit({ kind: 'import', skill, notices });
+    if (skill) this.edit({ kind: 'import', skill, notices }, accountId);
     else this.finish({ kind: 'error', text, details }, 'import');
   }
 
@@ -230,7 +232,7 @@ export class SkillsSettingsPanel {
   }
 
   private async checkForUpdate(skill: Skill): Promise<void> {
-    const check: UpdateCheck = { slug: skill.slug };
+    const check: UpdateCheck = { slug: skill.slug, accountId: this.manager.accountId };
     this.closeCards();
     this.updateCheck = check;
     this.render();
@@ -244,7 +246,11 @@ export class SkillsSettingsPanel {
     this.root.querySelector('.skill-update')?.scrollIntoView({ block: 'nearest' });
   }
 
-  private replace(installed: Skill, { skill, label }: SkillUpdate): void {
+  private replace(installed: Skill, { accountId }: UpdateCheck, { skill, label }: SkillUpdate): void {
+    if (accountId !== this.manager.accountId) {
+      this.finish({ kind: 'error', text: OTHER_ACCOUNT }, 'replace');
+      return;
+    }
     // Its switch may have been used since the check.
     const [problem] = this.manager.upsertSkill({ ...skill, enabled: installed.enabled }, installed.slug);
     const updated: Notice = { kind: 'ok', text: `${skill.name} was updated from ${label}.` };

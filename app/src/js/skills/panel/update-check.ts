@@ -11,6 +11,7 @@ import { noticeBlocks, stackedCard, TRUST_LINE } from './pieces.ts';
 /** Still loading while it has neither. */
 export interface UpdateCheck {
   slug: string;
+  accountId: string;
   error?: string;
   result?: SkillUpdate;
 }

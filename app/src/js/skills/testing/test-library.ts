@@ -8,6 +8,8 @@ export class TestSite {
   readonly requests: string[] = [];
   packageFiles: Record<string, string> = {};
   isDown = false;
+  /** What becomes of a write: its answer may get lost after the site has taken it. */
+  writes: 'answered' | 'refused' | 'unanswered' = 'answered';
   /** Answers, once made, wait for it. */
   gate: Promise<void> | null = null;
 
@@ -34,8 +36,10 @@ export class TestSite {
     if (path.endsWith('/package')) return Response.json({ version: '1', files: this.packageFiles });
     const stored = this.docs.get(key);
     if (!sent) return stored ? Response.json(stored) : new Response('', { status: 404 });
+    if (this.writes === 'refused') return new Response('', { status: 503 });
     const applied = sent.updated_at >= (stored?.updated_at ?? '');
     if (applied) this.docs.set(key, { ...sent, skills: sent.skills.map(({ source: _, ...kept }) => kept) });
+    if (this.writes === 'unanswered') return Response.error();
     return Response.json({ ...this.docs.get(key), applied });
   }
 }
