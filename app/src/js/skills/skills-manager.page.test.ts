@@ -144,7 +144,7 @@ describe('sync', () => {
   });
 });
 
-describe('a device whose first pull failed', () => {
+describe('a device that has yet to meet the site', () => {
   /** Makes these skills while the site is down, and then starts again. */
   async function meetLater(siteNames: string[], ...made: ReturnType<typeof testSkill>[]): Promise<Library> {
     const site = new TestSite();

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { byId } from '../../ui/dom.ts';
+import type { SkillImportResult } from '../import/import-records.ts';
 import { skillsStorageKey } from '../library/mirror.ts';
 import '../skills-bundle.ts';
 import { slugsOf, testSkill } from '../testing/sample-skills.ts';
@@ -107,6 +108,23 @@ test('an import saves nothing by itself, and never over a skill of the same name
   await press('Import');
   expect(shown()).toContain('"b" was imported.');
   expect(manager.userSkills).toMatchObject([testSkill('a'), { slug: 'b' }]);
+});
+
+test('an import that takes its time leaves the text that is being typed', async () => {
+  const { manager } = await openPanel();
+  manager.upsertSkill(testSkill('a'));
+  let finish = (_: SkillImportResult) => {};
+  manager.importFiles = () =>
+    new Promise((resolve) => {
+      finish = resolve;
+    });
+  choose('[accept=".zip,.md"]', { 'SKILL.md': '' });
+  await press('Edit a');
+  await userEvent.keyboard('{End} typed');
+  finish({ skill: testSkill('b'), stripped: [], notices: [] });
+  await untilShown('"b" was not imported');
+  await press('Save');
+  expect(slugsOf(manager.userSkills)).toEqual(['a-typed']);
 });
 
 test('a skill that was set aside stays until it is saved or discarded', async () => {

@@ -215,7 +215,12 @@ export class SkillsSettingsPanel {
       .catch((error: unknown) => ({ skill: null, notices: [errorMessage(error)] }));
     this.importing = false;
     const [text = 'That could not be imported.', ...details] = notices;
-    if (skill) this.edit({ kind: 'import', skill, notices }, accountId);
+    if (skill && isEdited(this.editing?.element)) {
+      // Reading may have taken a while, and the import's editor would end the one that is open.
+      const reason = 'another skill is being edited. Finish that one and import again.';
+      this.notice = { kind: 'warn', text: `"${skill.name}" was not imported: ${reason}` };
+      this.render();
+    } else if (skill) this.edit({ kind: 'import', skill, notices }, accountId);
     else this.finish({ kind: 'error', text, details }, 'import');
   }
 
