@@ -272,9 +272,10 @@ describe('a newer library of another device', () => {
       localStorage.setItem(skillsStorageKey(KEY), JSON.stringify({ updated_at, skills: [testSkill('old')] }));
     store(EARLIER);
     const { manager, site } = createTestLibrary();
+    manager.upsertSkill(testSkill('new'));
     site.docs.set(KEY, { updated_at: LATER, skills: [] });
     await manager.pullFromSite();
-    expect([manager.userSkills, manager.setAside]).toEqual([[], []]);
+    expect([manager.userSkills, manager.setAside]).toMatchObject([[], [{ skill: testSkill('new') }]]);
 
     store(LATER);
     site.docs.set(KEY, { updated_at: EARLIER, skills: [] });
