@@ -130,6 +130,17 @@ test('a helper that says that it listens is asked at once, however long the paus
   expect(await waitForServerReady({ baseDelayMs: anHourMs, maxDelayMs: anHourMs })).toBe(true);
 });
 
+test('what the helper prints in two pieces is logged as one, since a key may be cut there', async () => {
+  placeHelper();
+  setUp(['never ready']);
+  const output = (await startHelperServer())?.stderr;
+  for (const piece of ['first\nkey qvx_1234', '5678', '9 refused\r\n', 'last']) output?.emit('data', piece);
+  output?.emit('end');
+  expect(vi.mocked(console.error).mock.calls).toEqual(
+    ['first', 'key qvx_123456789 refused', 'last'].map((text) => [`[Helper Error] ${text}`]),
+  );
+});
+
 test('without any executable nothing starts, and the wait ends by itself', async () => {
   setUp(['ready'], { isPackaged: true });
   expect(await startHelperServer()).toBeUndefined();

@@ -11,6 +11,7 @@ import { asRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { ensureBinaryIsExecutable, validateMacBinaryArchitecture } from '../system/executable-check.ts';
 import { inOrder } from '../system/in-order.ts';
+import { readOutput } from '../system/log-guard.ts';
 import { endProcess, endProcessNow, endsWithin } from '../system/process-utils.ts';
 import { requestText } from '../system/request.ts';
 import {
@@ -183,10 +184,8 @@ async function spawnHelperServer(path: string, signal: AbortSignal): Promise<Chi
   attachHelperServerLifecycle(child);
   // A silent helper collects one listener for each check of its readiness.
   child.stdout.setMaxListeners(0);
-  child.stdout.setEncoding('utf8').on('data', (text: string) => console.log(`[Helper] ${text.trim()}`));
-  child.stderr
-    .setEncoding('utf8')
-    .on('data', (text: string) => console.error(`[Helper Error] ${text.trim()}`));
+  readOutput(child.stdout, (text) => console.log(`[Helper] ${text}`));
+  readOutput(child.stderr, (text) => console.error(`[Helper Error] ${text}`));
   return child;
 }
 

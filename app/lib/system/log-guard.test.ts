@@ -15,6 +15,7 @@ test('whatever is stored as a secret stands in no output, also in a later run', 
     headers: { Authorization: 'Basic dXNlcjpwYXNz' },
   };
   await writeSecret('project-key:a', 'free-form');
+  await writeSecret('project-key:b', 'one of few words');
   await writeSecret('mcp:notion', JSON.stringify(credentials));
 
   vi.resetModules();
@@ -30,9 +31,10 @@ test('whatever is stored as a secret stands in no output, also in a later run', 
       'NOTION_TOKEN=ntn_secret PORT=80',
       { key: 'free-form' },
       'dXNlcjpwYXNz',
+      'one of few words',
     );
     expect(output).toHaveBeenCalledWith(
-      "[Helper Error] NOTION_TOKEN=[redacted] PORT=80 { key: '[redacted]' } [redacted]",
+      "[Helper Error] NOTION_TOKEN=[redacted] PORT=80 { key: '[redacted]' } [redacted] [redacted]",
     );
   }
 });

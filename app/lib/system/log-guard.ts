@@ -2,12 +2,13 @@
  * Keeps secrets out of all that the host writes down, whoever has worded it. The browser, for one, logs the address of
  * every request that fails, and the helper's output is copied as it comes.
  */
+import type { Readable } from 'node:stream';
 import { format } from 'node:util';
 import { asRecord, parseJson, readText } from '../../src/js/core/outside-values.ts';
 import { withoutSecrets } from '../../src/js/core/without-secrets.ts';
 
 /** Shorter values (a port, "true") are ordinary words, which a log can't do without. */
-const CREDENTIALS = /\S{8,}/g;
+const MIN_CREDENTIAL_LENGTH = 8;
 
 const known = new Set<string>();
 
@@ -17,7 +18,11 @@ export function keepOutOfLogs(stored: string): void {
     Object.values(asRecord(fields)),
   );
   for (const value of [stored, ...values]) {
-    for (const credential of readText(value).match(CREDENTIALS) ?? []) known.add(credential);
+    const text = readText(value).trim();
+    // A header's token is also quoted without the word before it.
+    for (const credential of [text, ...text.split(/\s+/)]) {
+      if (credential.length >= MIN_CREDENTIAL_LENGTH) known.add(credential);
+    }
   }
 }
 
@@ -31,4 +36,15 @@ export function guardConsole(): void {
     const write = console[level];
     console[level] = (...values: unknown[]) => write(forLog(format(...values)));
   }
+}
+
+/** Hands on what another program prints as it comes, but for a line's beginning: a secret may arrive in two pieces. */
+export function readOutput(output: Readable, write: (text: string) => void): void {
+  let begun = '';
+  output.setEncoding('utf8').on('data', (text: string) => {
+    const end = Math.max(text.lastIndexOf('\n'), text.lastIndexOf('\r')) + 1;
+    if (end > 0) write((begun + text.slice(0, end)).trim());
+    begun = end > 0 ? text.slice(end) : begun + text;
+  });
+  output.on('end', () => begun && write(begun.trim()));
 }

@@ -9,6 +9,15 @@ test.each([
     'http://localhost/edge/restore-script/any%20key 503',
     'http://localhost/edge/restore-script/[redacted] 503',
   ],
+  [
+    "fetch at 'http://localhost/edge/restore-script/o'brien%20'any'%20key' from",
+    "fetch at 'http://localhost/edge/restore-script/[redacted]' from",
+  ],
+  [
+    '?next=%252Fedge%252Frestore-script%252Fany%252520key',
+    '?next=%252Fedge%252Frestore-script%252F[redacted]',
+  ],
+  [`?to=%2Fa%3Fnext%3Dstatus%253Fstate%253D${STATE}`, '?to=%2Fa%3Fnext%3Dstatus%253Fstate%253D[redacted]'],
   [`/login/status?state=${STATE}&site_url=a`, '/login/status?state=[redacted]&site_url=a'],
   [`?next=%2Fdesktop-login%3Fstate%3D${STATE}%26a`, '?next=%2Fdesktop-login%3Fstate%3D[redacted]%26a'],
   [JSON.stringify({ state: STATE }), '{"state":"[redacted]"}'],
@@ -32,7 +41,7 @@ test.each([
 
 test('a word of many megabytes can be read, too', () => {
   const word = 'a'.repeat(9 * 1024 * 1024);
-  expect(withoutSecrets(`${word} sk-${word} Bearer ${word}`, [])).toBe(
-    `${word} [redacted] Bearer [redacted]`,
+  expect(withoutSecrets(`${word} sk-${word} Bearer ${word} restore-script/${word}`, [])).toBe(
+    `${word} [redacted] Bearer [redacted] restore-script/[redacted]`,
   );
 });

@@ -11,10 +11,11 @@ const MARKED_SECRETS = [
   new RegExp(`${services.prod.keyPrefix}[\\w-]{8}[\\w-]*`, 'g'),
   // The keys of the AI vendors, and any token that is quoted with its header.
   /\bsk-[\w-]{16}[\w-]*|(?<=\bBearer\s)[\w.~+/=-]{20}[\w.~+/=-]*/g,
-  // The edge service takes an account key of any form in the path.
-  /(?<=restore-script(?:\/|%2F))[^\s'"<>\\]+/gi,
+  // The edge service takes an account key of any form in the path, where an apostrophe stays as it is. A gateway that
+  // redirects to a sign-in page encodes the address, and the next one encodes it again.
+  /(?<=restore-script(?:\/|%(?:25)*2F))[^\s"<>\\]*[^\s'"<>\\]/gi,
   // Whoever knows the state of a browser sign-in can collect the key.
-  /(?<=state(?:%3D|[^\w%]{1,5}))[\da-f-]{32,36}/gi,
+  /(?<=state(?:%(?:25)*3D|[^\w%]{1,5}))[\da-f-]{32,36}/gi,
   // The token of the local helper. A file's checksum looks the same, and is no loss.
   /(?<![\da-f])[\da-f]{64}(?![\da-f])/gi,
 ];
