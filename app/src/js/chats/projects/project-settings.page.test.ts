@@ -49,6 +49,12 @@ test.each([
   expect(hub.projects).toMatchObject([{ customPrompt: null }]);
 });
 
+test('what is typed into the prompt’s dialog continues the prompt', () => {
+  Object.assign(hub.projects[0] ?? {}, { customPrompt: 'Be kind' });
+  hub.projectManager.showCustomPromptModal('default');
+  expect(byId('input-folder-custom-prompt', HTMLTextAreaElement).selectionStart).toBe('Be kind'.length);
+});
+
 test.each([
   ['Default', 'Games'],
   ['Obby', 'Obby'],

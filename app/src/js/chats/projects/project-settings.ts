@@ -91,8 +91,9 @@ const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement
 
 export function showPromptDialog(hub: Hub, project: Project): void {
   const field = promptField();
+  field.value = project.customPrompt ?? '';
+  // Only then: a value that the field shows already leaves the cursor before the text.
   field.defaultValue = project.customPrompt ?? '';
-  field.value = field.defaultValue;
   showDialog(hub, 'folder-custom-prompt-modal', promptField());
 }
 
