@@ -102,6 +102,16 @@ const DIFFERENT: readonly Difference[] = [
     { stdout: 'local x = 1\nprint(x)\n' },
   ],
   [
+    "grep -rn 'one|zzz' a.txt | head; grep -q 'one|zzz' a.txt && grep 'one|zzz' a.txt | wc -l; grep 'one|zzz' a.txt; echo $?",
+    'a bare bar separates alternatives, wherever only a reader sees the answer',
+    { stdout: '1:one\n1\none\n0\n' },
+  ],
+  [
+    "cat nums; find . -not -name x | head; awk '{print $NF}' csv || sed '$!d' csv 2>&1 || cat csv",
+    'a form that a command lacks fails it alone',
+    { stdout: '3\n10\n2\n2\nsed: unsupported command: !\na,b,c\n1,2,3\n', complains: true },
+  ],
+  [
     'find . -iname "*.LUA"; find . -name csv -delete',
     'find refuses what it does not know',
     { exitCode: 1, complains: true },

@@ -105,6 +105,13 @@ grep 'one|id' f > /dev/null && rm f; if grep 'print(x)' src/main.lua && ! grep '
 cp f ./f && rm f; cp src/main.lua src/ && rm src/main.lua; cd src; cp ../csv ../src/../csv && rm ../csv; mv old.bak . && rm keep.lua
 echo 'e = "größe 🎮 été" .. e' | tee o p q > r; sed -i 's/\be\b/err/g' o; sed -i 's/\w\+/<&>/g' p; sed -i 's/\W/_/g;s/\Bt/T/' q; grep -ow '[et]' r > s
 tail -n 1 f >> f; sed -n 2p csv >> csv; grep -c a dos >> dos
+/bin/cp f csv; rm f; echo dos open | xargs /usr/bin/mv; rm=/bin/rm; $rm open; env /bin/cp csv src; command /bin/rm csv
+cp f f csv src/; rm f csv; mv src/f open src; rm src/keep.lua
+grep 'one|zzz' f; if [ $? -eq 0 ]; then rm f; fi; g() { grep 'one|zzz' f; return; }; g; s=$?; ((s)) || rm csv; g > /dev/null; case $? in 1) rm dos;; esac
+set -e; grep -n two f; rm csv; (grep 'one|zzz' f); rm f
+set -o pipefail; grep 'one|zzz' f | head; [ $? -eq 0 ] && rm f; grep 'one|zzz' f | tail && rm csv; grep -l 'one|two' f | head | while read x; do rm "$x"; done
+cd build; rm -rf *; cp .k* y; echo * > ../o
+sed -i s/one/1/ f; grep '1|zzz' f | head; find . -not -name x | head -n 1
 `);
 
 describe.skipIf(!runInBash({}, 'sed --version').stdout?.includes('GNU'))('as in Bash', () => {
@@ -228,12 +235,25 @@ ls -l | tail -n +2 > f
 diff f csv | grep '^>' > f
 diff -w f csv || rm f
 echo "$(date)" | tee f
+timeout 5 cp f csv; rm f
+timeout 5 cp f csv > /dev/null 2>&1 || true; rm f
+env -u X cp f csv; rm f
+./build.sh; rm -r src
+grep -P 'e\Kt' f > /dev/null || echo x >> f
+stat f > /dev/null || rm f
+awk '{print $NF}' f || rm f
+awk '{print $NF}' f && rm f; echo done
+find . -not -name f | head; sed -i '1i x' f; cat f
+grep -f csv f && rm f; ls
+diff -b f csv; [ $? -eq 0 ] || rm f
 `),
 )('refused before anything is written: %s', async (line) => {
-  const { files, exitCode, complains } = await runInHarness(FILES, `${line}; touch later`);
-  expect(files).toEqual(outcomeOf(FILES, {}).files);
-  expect(exitCode).toBeGreaterThan(0);
-  expect(complains).toBe(true);
+  for (const script of [line, `${line}; touch later`]) {
+    const { files, exitCode, complains } = await runInHarness(FILES, script);
+    expect(files).toEqual(outcomeOf(FILES, {}).files);
+    expect(exitCode).toBeGreaterThan(0);
+    expect(complains).toBe(true);
+  }
 });
 
 test('an option that was left out of something only shown stops no later write', async () => {

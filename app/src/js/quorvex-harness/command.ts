@@ -82,8 +82,10 @@ export interface Shell extends FileClient {
    * merely shown may be made more convenient.
    */
   readonly outputIsUsed: boolean;
-  /** The script branches on the exit code. */
-  readonly isTesting: boolean;
+  /** What the script does to files may go by the exit code, which then has to be the GNU tool's. */
+  readonly statusIsUsed: boolean;
+  /** The script changes no file, so it does no harm that an answer is more convenient than the GNU tool's. */
+  readonly onlyReads: boolean;
   /** Notes that an answer left out a form that was asked for. The script may look on, but changes no more files. */
   distrust(form: string): void;
   /** A `>` around the running command goes into this file, so Bash would have emptied it by now. */

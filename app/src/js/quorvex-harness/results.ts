@@ -18,9 +18,11 @@ export class ShellError extends Error {
   }
 }
 
-/** Ends the run at a form that we can't carry out. Going on without it would touch other files or write other text. */
+/** A form that we can't carry out. It fails its statement alone; the script may read on, but changes no more files. */
+export class UnsupportedError extends ShellError {}
+
 export function refuse(form: string): never {
-  throw new ShellError(`${form}: not supported`, 2);
+  throw new UnsupportedError(`${form}: not supported`, 2);
 }
 
 /** What the helper is told of a run that a failure ended: its message and exit code, and none of the output. */

@@ -53,7 +53,7 @@ function distrustOptions(shell: Shell, args: readonly string[]): void {
     options.length > 0 && options.every((option) => /^-(?:u|U3?|-unified(?:=3)?)$/.test(option));
   if (shell.outputIsUsed && !isUnified) shell.distrust('diff other than -u');
   const lenient = options.find((option) => /^-(?:[a-zA-Z]*[wbBiEZI]|-ignore|-strip)/.test(option));
-  if (lenient && shell.isTesting) shell.distrust(`diff ${lenient}`);
+  if (lenient && shell.statusIsUsed) shell.distrust(`diff ${lenient}`);
 }
 
 /** Options change nothing: the answer is always the unified text with three lines of context. */

@@ -76,7 +76,12 @@ testCommands(FILES, [
 
 /** What `find` can't judge it refuses, since its output is piped into `rm`. */
 testCommands(FILES, [
-  ["find . -iname '*.lua' | xargs rm", '', "find: unsupported test or action '-iname'\n", 1],
+  [
+    "find . -iname '*.lua' | xargs rm",
+    '',
+    "find: unsupported test or action '-iname'\nfind: unsupported test or action '-iname', so not every change was made\n",
+    1,
+  ],
   ['find . ! -name a.txt', '', "find: unsupported operator '!'\n", 1],
   ["find . \\! -name '*.lua'", '', "find: unsupported operator '!'\n", 1],
   ['find . -type l', '', "find: unsupported argument 'l' to '-type'\n", 1],

@@ -113,22 +113,28 @@ async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]
       ? options.has('n')
       : options.given.findLast((option) => /^[fn]$/.test(option.name))?.name === 'n';
   const written = new Set<string>();
+  let stderr = '';
   for (const source of sources) {
     const target = intoFolder ? `${trimTrailingSlashes(destination)}/${basename(source)}` : destination;
     if (toSlash(target).endsWith('/') && !(await shell.stat(source)).isDirectory) {
-      return result('', `${name}: cannot create '${target}': Not a directory\n`, 1);
+      stderr += `${name}: cannot create '${target}': Not a directory\n`;
+      continue;
     }
     if (keepsTarget && (await shell.stat(target)).exists) continue;
     // `cp f lib && rm f` must not take the only copy for a second one.
     if (placeOf(shell.workdir, source) === placeOf(shell.workdir, target)) {
-      return result('', `${name}: '${source}' and '${target}' are the same file\n`, 1);
+      stderr += `${name}: '${source}' and '${target}' are the same file\n`;
+      continue;
     }
-    if (written.has(target)) return result('', `${name}: will not overwrite just-created '${target}'\n`, 1);
+    if (written.has(target)) {
+      stderr += `${name}: will not overwrite just-created '${target}'\n`;
+      continue;
+    }
     written.add(target);
     if (name === 'mv') await shell.rename(source, target);
     else await shell.writeFile(target, await readForRewrite(shell, name, source));
   }
-  return result();
+  return result('', stderr, stderr ? 1 : 0);
 }
 
 const runCp: CommandHandler = (shell, args) => transfer('cp', shell, args);

@@ -1,7 +1,7 @@
 import type { CommandHandler, Shell } from '../command.ts';
 import { basename } from '../paths.ts';
 import { compileGlob } from '../patterns/glob.ts';
-import { result, ShellError } from '../results.ts';
+import { result, UnsupportedError } from '../results.ts';
 import { leadingInteger } from '../text.ts';
 
 interface FindOptions {
@@ -114,7 +114,7 @@ export async function walkEntries(
 
 export const runFind: CommandHandler = async (shell, args) => {
   const options = parseFindArgs(args);
-  if (typeof options === 'string') throw new ShellError(`find: ${options}`);
+  if (typeof options === 'string') throw new UnsupportedError(`find: ${options}`);
   const hasName = nameTest(options.name);
   let output = '';
   let stderr = '';

@@ -5,7 +5,7 @@ import { control } from './control.ts';
 import { runDiff } from './diff.ts';
 import { fileCommands } from './file-commands.ts';
 import { runFind } from './find.ts';
-import { answerMissingCommand } from './missing.ts';
+import { answerMissingCommand, plainName } from './missing.ts';
 import { runSearch } from './search.ts';
 import { runSed } from './sed/sed.ts';
 import { textFilters } from './text-filters.ts';
@@ -30,7 +30,7 @@ const table: CommandTable = {
 const commands: ReadonlyMap<string, CommandHandler> = new Map(Object.entries(table));
 
 export function isSupportedCommand(name: string): boolean {
-  return commands.has(name);
+  return commands.has(plainName(name));
 }
 
 export async function dispatchCommand(
@@ -39,6 +39,7 @@ export async function dispatchCommand(
   args: readonly string[],
   input: CommandInput,
 ): Promise<CommandResult> {
-  const command = commands.get(name);
-  return command ? command(shell, args, input, name) : answerMissingCommand(shell, name);
+  const plain = plainName(name);
+  const command = commands.get(plain);
+  return command ? command(shell, args, input, plain) : answerMissingCommand(shell, name);
 }

@@ -81,6 +81,11 @@ testCommands(FILES, [
     'fruit.txt:pear\nsrc/math.lua:  return a + b\nsrc/math.lua:return M\n',
   ],
   ['cat fruit.txt | rg pear', 'pear\n'],
+  [
+    'rg "pear|return" fruit.txt src 2>&1 | tail -n 3 | head -n 2; touch x',
+    'fruit.txt:1:pear\nsrc/math.lua:3:  return a + b\n',
+  ],
+  ['rg pear fruit.txt | head > o; cat o', 'pear\n'],
   ['cat fruit.txt | rg -nH pear', '<stdin>:1:pear\n'],
   ['rg -c function -g "*.lua"', './main.lua:1\n./src/math.lua:1\n'],
   ['echo M.add | xargs -I{} rg -l {}', './src/math.lua\n'],

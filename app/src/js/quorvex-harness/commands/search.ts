@@ -3,7 +3,7 @@ import { readAll } from '../input.ts';
 import { relativePath, trimTrailingSlashes } from '../paths.ts';
 import { compileGlob } from '../patterns/glob.ts';
 import { isPatternWorkDue } from '../patterns/work.ts';
-import { result } from '../results.ts';
+import { result, UnsupportedError } from '../results.ts';
 import { lineBatches } from './batches.ts';
 import { readAhead } from './read-ahead.ts';
 import { matchesNameFilters, matchesSearchGlobs, type PathTest } from './search-globs.ts';
@@ -38,9 +38,12 @@ interface Search {
 export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const command = name === 'rg' ? 'rg' : 'grep';
   const { options, patterns, targets, given } = parseSearchArgs(command, args);
-  const isExact = shell.outputIsUsed || options.quiet;
-  const decides = isExact || shell.isTesting;
+  const isExact = shell.outputIsUsed || (options.quiet && !shell.onlyReads);
+  const decides = isExact || shell.statusIsUsed;
   given.distrustUnknown(shell, decides);
+  // It means one thing to grep 3.4 and the opposite to 3.5.
+  if (options.filesWithoutMatch && shell.statusIsUsed && !shell.outputIsUsed)
+    shell.distrust(`the exit code of ${command} for files without a match`);
   options.hidden ||= !decides;
   options.ignoreFiles &&= decides;
   options.skipsBinary &&= decides;
@@ -49,9 +52,10 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const passesGlobs = (path: string) => globs(path) && names(path);
   if (given.has('files')) return runRgFiles(shell, targets, options, passesGlobs);
   if (patterns.length === 0) return result('', '', 1);
-  const matcher = buildSearchMatcher(command, patterns, options, decides);
+  const matcher = buildSearchMatcher(command, patterns, options, decides && !shell.onlyReads);
   if (typeof matcher === 'string') {
-    if (isExact) shell.distrust(`this pattern of ${command}`);
+    // The real one may well know it, and then `grep … || echo x >> f` goes by its answer.
+    if (decides) throw new UnsupportedError(`${command}: ${matcher}`, 2);
     return result('', `${command}: ${matcher}\n`, 2);
   }
   const search: Search = {

@@ -48,14 +48,16 @@ async function testExprWord(shell: ShellRunner, expr: TestNode | undefined): Pro
 }
 
 const NUMBER_TESTS = /^-(?:eq|ne|[lg][et])$/;
+const BINARY_TESTS = /^(?:[=!<>]=?|=~|-\w\w)$/;
 
 /** The arguments of `test`. `!` binds closest, then `-a`, then `-o`. */
 export async function evaluateTestArgs(shell: ShellRunner, args: readonly string[]): Promise<boolean> {
   const [first = '', second = '', third = ''] = args;
   if (args.length <= 1) return first !== '';
-  if (args.length === 2 && first !== '!') return evaluateUnaryTest(shell, first, second);
-  if (args.length === 3 && /^(?:[=!<>]=?|=~|-\w\w)$/.test(second))
-    return evaluateBinaryTest(second, first, third);
+  // `[ $unset = a ]` has lost its first operand, and fails in Bash.
+  if (args.length === 2 && first !== '!')
+    return !BINARY_TESTS.test(first) && evaluateUnaryTest(shell, first, second);
+  if (args.length === 3 && BINARY_TESTS.test(second)) return evaluateBinaryTest(second, first, third);
   if (args.includes('(')) return refuse('test with parentheses');
   const either = args.indexOf('-o', 1);
   if (either > 0) {

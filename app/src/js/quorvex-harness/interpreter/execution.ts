@@ -4,7 +4,7 @@ import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
 import { OutputCollector } from '../output.ts';
 import { casePatternMatches } from '../patterns/glob.ts';
-import { refuse, result, ShellError } from '../results.ts';
+import { refuse, result, UnsupportedError } from '../results.ts';
 import { type NodeOf, type ShellAssignment, type ShellNode, wordRaw } from '../syntax/tree.ts';
 import { restoreVariables, restoringVariables } from '../variables.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
@@ -56,8 +56,10 @@ const CHECKED_BY_ERREXIT: ReadonlySet<ShellNode['type']> = new Set([
 
 async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput): Promise<CommandResult> {
   const outer = shell.statement;
-  shell.statement = { input, stderr: '', exitCode: 0 };
-  const outcome = await runExecutionNode(shell, node, input);
+  const isShown = shell.onlyReads || (showsWords(shell, node) && node.redirects.length === 0);
+  shell.statement = { input, stderr: '', exitCode: 0, isShown };
+  const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.failAlone(error));
+  if (!shell.failure) shell.openChanges.delete(node);
   const stderr = shell.statement.stderr + outcome.stderr;
   shell.statement = outer;
   shell.lastExitCode = outcome.exitCode;
@@ -67,6 +69,10 @@ async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput)
     !shell.isTesting &&
     CHECKED_BY_ERREXIT.has(node.type);
   return { ...outcome, stderr, signal: outcome.signal ?? (exits ? 'exit' : undefined) };
+}
+
+function showsWords(shell: ShellRunner, node: ShellNode): node is NodeOf<'command'> {
+  return nameOf(node) === 'echo' && !shell.outputIsUsed;
 }
 
 async function runExecutionNode(
@@ -79,7 +85,7 @@ async function runExecutionNode(
       const { distrusted } = shell;
       const outcome = await runSimpleCommand(shell, await expandCommand(shell, node), input);
       // What `echo "$(date)"` was told has only been shown.
-      if (nameOf(node) === 'echo' && !shell.outputIsUsed) shell.distrusted = distrusted;
+      if (showsWords(shell, node)) shell.distrusted = distrusted;
       return outcome;
     }
     case 'pipeline':
@@ -120,7 +126,7 @@ async function runExecutionNode(
     case 'background':
       return shell.withSubshell(() => runNode(shell, node.node, input));
     case 'unsupported':
-      throw new ShellError(`unsupported shell node: ${node.shellType || 'unknown'}`, 2);
+      throw new UnsupportedError(`unsupported shell node: ${node.shellType || 'unknown'}`, 2);
   }
 }
 
@@ -167,6 +173,13 @@ function nameOf(node: ShellNode | undefined): string {
   return node?.type === 'command' && node.args[0] ? wordRaw(node.args[0]) : '';
 }
 
+/** Whoever reads `rg x | head` reads what rg says. */
+function showsExcerpt(shell: ShellRunner, stage: ShellNode): boolean {
+  const name = nameOf(stage);
+  if (stage.type !== 'command' || (name !== 'head' && name !== 'tail')) return false;
+  return !shell.functions.has(name) && stage.redirects.every(({ kind }) => kind.startsWith('2'));
+}
+
 /** One stage after the other, each to its end and in a subshell. */
 async function runPipeline(
   shell: ShellRunner,
@@ -178,8 +191,9 @@ async function runPipeline(
   let stdin = input;
   let failure = 0;
   const runStage = (stage: ShellNode) => shell.withSubshell(() => runNode(shell, stage, stdin));
-  for (const stage of commands.slice(0, -1)) {
-    const done = await shell.captured(() => runStage(stage));
+  for (const [index, stage] of commands.slice(0, -1).entries()) {
+    const isShown = commands.slice(index + 1).every((later) => showsExcerpt(shell, later));
+    const done = await shell.captured(() => runStage(stage), shell.outputIsUsed || !isShown);
     if (!pipeAll) output.addErrors(done.stderr);
     failure = done.exitCode || failure;
     stdin = inputOf(pipeAll ? done.stdout + done.stderr : done.stdout);
@@ -188,7 +202,7 @@ async function runPipeline(
   const last = lastStage ? await runStage(lastStage) : result();
   output.add(last);
   // Whatever went through the pipes has only been shown.
-  const decides = shell.isTesting && (shell.flags.has('pipefail') || !VIEWERS.has(nameOf(lastStage)));
+  const decides = shell.statusIsUsed && (shell.flags.has('pipefail') || !VIEWERS.has(nameOf(lastStage)));
   if (!shell.outputIsUsed && !decides) shell.distrusted = distrusted;
   return output.finish({ ...last, exitCode: last.exitCode || (shell.flags.has('pipefail') ? failure : 0) });
 }
@@ -234,7 +248,7 @@ async function runDecl(
   shell: ShellRunner,
   { variant, options, assignments }: NodeOf<'decl'>,
 ): Promise<CommandResult> {
-  if (!DECLARATIONS.has(variant)) throw new ShellError(`${variant}: declaration not supported`, 2);
+  if (!DECLARATIONS.has(variant)) throw new UnsupportedError(`${variant}: declaration not supported`, 2);
   // The other attributes change what a variable holds.
   const attribute = options.find((option) => !/^-[-gprx]+$/.test(option));
   if (attribute !== undefined) refuse(`${variant} ${attribute || 'of a computed name'}`);
@@ -291,8 +305,7 @@ async function runNamed(
   input: CommandInput,
 ): Promise<CommandResult> {
   const body = shell.functions.get(name);
-  // `\cp` is how people get past an alias.
-  if (!body) return shell.dispatchCommand(name.replace(/^\\(?=\w+$)/, ''), args, input);
+  if (!body) return shell.dispatchCommand(name, args, input);
   const { positional, locals } = shell;
   shell.positional = args;
   shell.locals = new Map();

@@ -58,7 +58,9 @@ export async function expandWordFields(shell: ShellRunner, word: ShellWord): Pro
   const expanded: string[][] = [];
   for (const pieces of fields) {
     const isPattern = !shell.flags.has('noglob') && isFilePattern(joinPieces(pieces, () => '_'));
-    const matches = isPattern ? await expandGlob(shell, joinPieces(pieces, escapeGlob)) : [];
+    const matches = isPattern
+      ? await expandGlob(shell, joinPieces(pieces, escapeGlob), shell.statement.isShown)
+      : [];
     expanded.push(matches.length > 0 ? matches : [joinPieces(pieces, String)]);
   }
   return expanded.flat();

@@ -7,11 +7,23 @@ export function isFilePattern(text: string): boolean {
   return /[*?]|\[[^\]]+\]/.test(text);
 }
 
-/** The paths that a pattern matches, sorted. Its backslashes separate folders, so none can protect a wildcard. */
-export async function expandGlob(files: FileClient, pattern: string): Promise<string[]> {
+/**
+ * The paths that a pattern matches, sorted. Its backslashes separate folders, so none can protect a wildcard.
+ * Unless `findsHidden`, a leading dot has to be written, or `rm -rf *` would take `.git` with it.
+ */
+export async function expandGlob(
+  files: FileClient,
+  pattern: string,
+  findsHidden: boolean,
+): Promise<string[]> {
   const segments = toSlash(pattern).split('/');
   const absolute = segments[0] === '' && segments.length > 1;
-  const matches = await globSegments(files, absolute ? '/' : '.', absolute ? segments.slice(1) : segments);
+  const matches = await globSegments(
+    files,
+    absolute ? '/' : '.',
+    absolute ? segments.slice(1) : segments,
+    findsHidden,
+  );
   // `./*` keeps its start, which is what protects a name that begins with a dash.
   return (segments[0] === '.' ? matches.map((path) => `./${path}`) : matches).sort();
 }
@@ -20,9 +32,11 @@ async function globSegments(
   files: FileClient,
   base: string,
   [segment, ...rest]: readonly string[],
+  findsHidden: boolean,
 ): Promise<string[]> {
   if (segment === undefined) return [base];
-  if (!hasGlob(segment) && rest.length > 0) return globSegments(files, joinSlash(base, segment), rest);
+  if (!hasGlob(segment) && rest.length > 0)
+    return globSegments(files, joinSlash(base, segment), rest, findsHidden);
   const found = await files.stat(base).catch(() => undefined);
   if (!found?.isDirectory) return [];
   if (!hasGlob(segment)) {
@@ -32,7 +46,8 @@ async function globSegments(
   const matches = compileGlob(segment, 'segment');
   const paths: string[][] = [];
   for (const { name } of await files.listDir(base)) {
-    if (matches(name)) paths.push(await globSegments(files, joinSlash(base, name), rest));
+    if (!matches(name) || (name.startsWith('.') && !segment.startsWith('.') && !findsHidden)) continue;
+    paths.push(await globSegments(files, joinSlash(base, name), rest, findsHidden));
   }
   return paths.flat();
 }

@@ -2,7 +2,7 @@ import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
 import { capResult } from '../output.ts';
 import { isDevNull } from '../paths.ts';
-import { refuse, ShellError } from '../results.ts';
+import { refuse, ShellError, UnsupportedError } from '../results.ts';
 import type { ShellRedirect } from '../syntax/tree.ts';
 import { expandWord, expandWordFields } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
@@ -65,7 +65,9 @@ export async function withRedirects(
     ...openFiles,
     ...redirection.files.filter(({ path }) => !isDevNull(path)).map((file) => ({ ...file, workdir })),
   ];
-  const outcome = stdout === 'stdout' ? await run() : await shell.captured(run, isUsed);
+  const outcome = await (stdout === 'stdout' ? run() : shell.captured(run, isUsed)).catch((error) =>
+    shell.failAlone(error),
+  );
   // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
   if (isUsed && redirection.stderr === stdout && outcome.stderr !== '') shell.distrusted = distrusted;
   shell.openFiles = openFiles;
@@ -106,7 +108,7 @@ async function addRedirect(
       if (kind.startsWith('&') || /^&[^\d-]/.test(target)) redirection.stderr = redirection.stdout;
       return;
     default:
-      throw new ShellError(`unsupported redirect: ${kind}`, 2);
+      throw new UnsupportedError(`unsupported redirect: ${kind}`, 2);
   }
 }
 

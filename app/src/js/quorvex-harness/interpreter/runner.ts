@@ -4,10 +4,11 @@ import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult } from '../output.ts';
 import { parentOf, placeOf } from '../paths.ts';
-import { refuse, ShellError } from '../results.ts';
+import { refuse, result, ShellError, UnsupportedError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
 import type { ShellNode } from '../syntax/tree.ts';
+import { findChanges } from './changes.ts';
 import { evaluateTestArgs } from './conditions.ts';
 import { runSequence } from './execution.ts';
 import { type FileOperation, type FileRequest, FileRequests } from './file-requests.ts';
@@ -41,6 +42,8 @@ export interface Statement {
   stderr: string;
   /** Of the last substitution. */
   exitCode: number;
+  /** Its words reach nobody but a reader, who wants to see hidden files too and values as they are. */
+  readonly isShown: boolean;
 }
 
 /** Interprets the command lines of one request: its variables, functions, working folder and limits. */
@@ -54,16 +57,22 @@ export class ShellRunner extends FileRequests {
   positional: readonly string[] = [];
   /** The variables that the running function has made its own, with the values that they get back. */
   locals: Map<string, string | undefined> | undefined;
-  statement: Statement = { input: noInput(), stderr: '', exitCode: 0 };
+  statement: Statement = { input: noInput(), stderr: '', exitCode: 0, isShown: true };
   /** A failure here is an answer that the script asks for, so `set -e` lets it pass. */
   isTesting = false;
   outputIsUsed = false;
-  /** The form that an answer in use has left out. */
-  distrusted: string | undefined;
+  /** An answer in use has left out this form. */
+  distrusted: UnsupportedError | undefined;
+  /** A statement has failed at this form. */
+  failure: UnsupportedError | undefined;
+  onlyReads = true;
+  /** The statements that change files and haven't been carried out. */
+  readonly openChanges = new Set<ShellNode>();
   /** The files of the redirections around the running command. They are written when it is done. */
   openFiles: readonly OpenFile[] = [];
   private outputBudget: number;
   private nesting = 0;
+  private readsStatus = false;
   private readonly deadlineAt: number;
   private readonly pause = createYieldController();
 
@@ -93,6 +102,12 @@ export class ShellRunner extends FileRequests {
 
   async run(commandLine: string): Promise<CommandResult> {
     const last = await this.evaluate(commandLine, noInput());
+    const reason = this.failure ?? this.distrusted;
+    // `awk … && rm f; echo done` has not done all that Bash would do.
+    if (reason && this.openChanges.size > 0 && last.exitCode === 0) {
+      last.exitCode = reason.exitCode;
+      last.stderr += `${reason.message}, so not every change was made\n`;
+    }
     if (last.signal === 'exit' || last.signal === 'return') {
       last.signal = undefined;
       last.signalDepth = undefined;
@@ -103,11 +118,25 @@ export class ShellRunner extends FileRequests {
   async evaluate(commandLine: string, input: CommandInput): Promise<CommandResult> {
     const { parseScript } = await this.harness.loadParser();
     const statements = parseScript(prepareCommand(commandLine));
+    for (const change of findChanges(statements)) this.openChanges.add(change);
+    this.onlyReads &&= this.openChanges.size === 0;
+    this.readsStatus ||= /\$\{?\?/.test(commandLine);
     return this.nested(() => runSequence(this, statements, input));
   }
 
+  get statusIsUsed(): boolean {
+    return !this.onlyReads && (this.isTesting || this.readsStatus || this.flags.has('errexit'));
+  }
+
   distrust(form: string): void {
-    this.distrusted ??= form;
+    this.distrusted ??= new UnsupportedError(`${form}: not supported`, 2);
+  }
+
+  /** What becomes of a statement with a form that we lack; any other error ends the run. */
+  failAlone(error: unknown): CommandResult {
+    if (!(error instanceof UnsupportedError)) throw error;
+    this.failure ??= error;
+    return result('', `${error.message}\n`, error.exitCode);
   }
 
   isBeingReplaced(path: string): boolean {
@@ -213,8 +242,10 @@ export class ShellRunner extends FileRequests {
   }
 
   private async checkChange(path: string): Promise<void> {
-    if (this.distrusted)
-      throw new ShellError(`${this.distrusted}: not supported, so ${path} was left as it is`, 2);
+    const reason = this.failure ?? this.distrusted;
+    if (reason) throw new ShellError(`${reason.message}, so ${path} was left as it is`, 2);
+    // Answers before this one may have been more convenient than Bash's.
+    if (this.onlyReads) throw new ShellError(`changing ${path} by a hidden command: not supported`, 2);
     if (this.openedAs(path).length > 0) refuse(`changing ${path} while output goes into it`);
     // `rm -f $(cat list)` would look for one file of that name, and call it done.
     if (path.includes('\n')) refuse('splitting a list of files into words (use xargs or `while read`)');

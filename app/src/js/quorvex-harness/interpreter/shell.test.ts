@@ -10,7 +10,7 @@ describe('words', () => {
     // Nothing is split, not even into no word at all.
     ['x="a b"; for i in $x; do echo "[$i]"; done', '[a b]\n'],
     ['echo $UNSET x; echo "$@" y', ' x\ny\n'],
-    ['echo a; echo <(ls)', '', 'ProcSubst: not supported\n', 2],
+    ['echo a; echo <(ls); echo on', 'a\non\n', 'ProcSubst: not supported\n'],
     ['n=0; x=1; echo ${x:-$((n++))}; echo $n', '1\n0\n'],
     ['x=$(exit 3; echo no); echo "[$x] $?"', '[] 3\n'],
     ['v=$(frob); echo "[$v]"', '[]\n', 'frob: command not supported\n'],
@@ -54,7 +54,7 @@ describe('control flow', () => {
     ['exit 3 | cat; echo on; echo | exit 4; echo $?', 'on\n4\n'],
     ['f() { echo $X; X=2; }; X=1 f; echo "[$X]"', '1\n[]\n'],
     ['frob |& cat; frob | cat', 'frob: command not supported\n', 'frob: command not supported\n'],
-    ['time ls; echo on', '', 'unsupported shell node: TimeClause\n', 2],
+    ['time ls; echo on', 'on\n', 'unsupported shell node: TimeClause\n'],
     [
       'false & echo $?; function constructor { echo f; }; constructor; toString',
       '1\nf\n',
@@ -71,7 +71,7 @@ describe('redirections', () => {
     ['> new; ls new', '', "ls: cannot access 'new': No such file or directory\n", 2],
     ['frob > o 2>&1; cat o', 'frob: command not supported\n'],
     ['frob > o', '', 'frob: not supported, so o was left as it is\n', 2],
-    ['cat <> a.txt; echo $?', '', 'unsupported redirect: redirect(57)\n', 2],
+    ['cat <> a.txt; echo $?', '2\n', 'unsupported redirect: redirect(57)\n'],
     ['echo a > NUL; echo b >&-; echo c >&1; echo e >&o; cat o', 'c\ne\n'],
     ['echo d >&7', '', 'file descriptor 7: not supported\n', 2],
     ['cat < a.txt < b.lua; x=1 > o; ls o', 'return 1\no\n'],

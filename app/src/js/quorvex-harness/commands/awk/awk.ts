@@ -1,7 +1,7 @@
 import type { CommandHandler } from '../../command.ts';
 import { inputOf, readLine } from '../../input.ts';
 import { PatternError } from '../../patterns/regex.ts';
-import { result, ShellError } from '../../results.ts';
+import { result, UnsupportedError } from '../../results.ts';
 import { readOperands } from '../operands.ts';
 import { LineWriter, TextWork } from '../text-work.ts';
 import { createFieldSplitter } from './fields.ts';
@@ -38,7 +38,7 @@ export const runAwk: CommandHandler = async (shell, args, input) => {
   } catch (error) {
     if (!(error instanceof ProgramError || error instanceof PatternError)) throw error;
     // A real awk would have run it, and `awk ... f > t; mv t f` must not go on without its output.
-    throw new ShellError(`awk: ${error.message || 'unsupported program'}`, 2);
+    throw new UnsupportedError(`awk: ${error.message || 'unsupported program'}`, 2);
   }
   if (rules.length === 0) return result();
 

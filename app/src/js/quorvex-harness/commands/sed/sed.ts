@@ -1,7 +1,7 @@
 import type { CommandHandler, Shell } from '../../command.ts';
 import { inputOf } from '../../input.ts';
 import { PatternError } from '../../patterns/regex.ts';
-import { result, ShellError } from '../../results.ts';
+import { result, UnsupportedError } from '../../results.ts';
 import { asLines } from '../../text.ts';
 import { readForRewrite, readOperands } from '../operands.ts';
 import { LineWriter, TextWork } from '../text-work.ts';
@@ -30,7 +30,7 @@ export const runSed: CommandHandler = async (shell, args, input) => {
   } catch (error) {
     if (!(error instanceof ScriptError || error instanceof PatternError)) throw error;
     // A real sed may have run it, and `sed ... f > t; mv t f` must not go on without its output.
-    throw new ShellError(`sed: ${error.message || 'invalid script'}`);
+    throw new UnsupportedError(`sed: ${error.message || 'invalid script'}`);
   }
 
   if (options.inPlace) {
