@@ -75,6 +75,8 @@ export interface Chat extends ProviderSession {
 
   // In memory only:
   _storageState?: 'stub' | 'error';
+  /** On a stub: its file holds an `editBackup`. */
+  hasOpenEdit?: boolean;
   _chatFilePath?: string;
   _sidebarPreviewText?: string;
   _sidebarPreviewCache?: unknown;
@@ -432,6 +434,8 @@ export interface DiffRollbackEntry {
   localPath?: string | null;
   scriptType?: string;
   isFileSync?: boolean;
+  /** What another chat had made of the script in Studio when a Cancel left it so. */
+  laterText?: string;
   [field: string]: unknown;
 }
 
@@ -448,6 +452,8 @@ export interface EditBackup {
   unrestoredScripts: string[];
   /** Texts of scripts that were changed by hand or in another chat after this chat last edited them. */
   laterTexts: Record<string, string>;
+  /** Texts that other chats have written into reverted scripts in Studio since. */
+  newerTexts: Record<string, string>;
   previousModel: string;
   previousContextUsage: Chat['contextUsage'];
   previousActivities: ChatActivity[];

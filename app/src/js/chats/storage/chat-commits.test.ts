@@ -60,6 +60,7 @@ test('the backup of a rewind is written item by item, like the timeline that it 
     revertedScripts: ['game.Workspace.Coin'],
     unrestoredScripts: [],
     laterTexts: {},
+    newerTexts: {},
     previousModel: '',
     previousContextUsage: null,
     previousActivities: [],

@@ -67,6 +67,7 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
     studioErrors: [],
     contextUsage: null,
     ...(branchedFrom && { branchedFrom }),
+    ...(reference.hasOpenEdit === true && { hasOpenEdit: true }),
     _storageState: 'stub',
     _sidebarPreviewText: text(reference.previewText, 'No messages'),
   };
@@ -112,6 +113,7 @@ function readEditBackup(stored: unknown, selection: CurrentSelection): EditBacku
     revertedScripts: paths(stored.revertedScripts),
     unrestoredScripts: paths(stored.unrestoredScripts),
     laterTexts: mapOf(stored.laterTexts),
+    newerTexts: mapOf(stored.newerTexts),
     wasPlanning: stored.wasPlanning === true,
     previousModel: text(stored.previousModel, ''),
     previousContextUsage: isRecord(stored.previousContextUsage) ? stored.previousContextUsage : null,

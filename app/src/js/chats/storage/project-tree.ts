@@ -57,6 +57,7 @@ function chatReference(chat: Chat, file: string) {
     codexCompactedTimelineIndex: chat.codexCompactedTimelineIndex || 0,
     turnCheckpoints: chat.turnCheckpoints ?? {},
     branchedFrom: chat.branchedFrom || undefined,
+    hasOpenEdit: Boolean(chat.editBackup) || chat.hasOpenEdit,
     previewText: buildChatPreview(chat),
   };
 }

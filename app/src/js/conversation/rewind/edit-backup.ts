@@ -49,6 +49,7 @@ export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): 
     revertedScripts: [],
     unrestoredScripts: [],
     laterTexts: {},
+    newerTexts: {},
     ...chat.editBackup,
     messageIndex: message.messageIndex,
     deletedTimeline: timeline.slice(message.timelineIndex + 1),

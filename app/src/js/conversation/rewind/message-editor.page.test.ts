@@ -3,7 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { commands } from 'vitest/browser';
 import { endPlanning, isPlanning, setPlanning } from '../../cards/plan/plan-state.ts';
 import { normalizeChatForRuntime } from '../../chats/storage/chat-records.ts';
-import type { Chat } from '../../core/records.ts';
+import { fillChat } from '../../chats/storage/load-chat.ts';
+import { projectsFromStorageManifest, serializeManifest } from '../../chats/storage/project-tree.ts';
+import { StorePaths } from '../../chats/storage/store-paths.ts';
+import type { Chat, Project } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
 import type { InboundFrame } from '../../protocol/frames.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
@@ -349,6 +353,105 @@ test('Cancel brings back what another chat has made of a script since', async ()
   await cancel();
   expect(game).toEqual({ 'game.A': 'a2', 'game.B': 'b1' });
 });
+
+/** What the page knows after a restart: whole chats only once they are opened. */
+function restart(): void {
+  const files = new Map(hub.projects.flatMap(({ chats }) => chats.map((chat) => [chat.id, stored(chat)])));
+  const manifest = serializeManifest(hub.projects, new StorePaths('/data'));
+  start([]);
+  hub.projects = projectsFromStorageManifest(JSON.parse(manifest), { selection: () => a, markDirty() {} });
+  hub.projectManager.syncManager.ensureChatLoaded = async (chat) => {
+    fillChat(chat, { state: 'found', content: files.get(chat.id), recovered: false }, '', a);
+    return true;
+  };
+  [a, b] = ['a', 'b'].map((id) => hub.store.getChatById(id)) as [Chat, Chat];
+}
+
+async function open(chat: Chat): Promise<void> {
+  if (isUnwritableChat(chat)) await hub.projectManager.syncManager.ensureChatLoaded(chat, 'default');
+  hub.store.setActiveChat(chat.id);
+}
+
+function moveToProject(chat: Chat, fields: Partial<Project>): void {
+  const [own] = hub.projects;
+  if (!own) return;
+  own.chats = own.chats.filter((other) => other !== chat);
+  hub.projects = [own, { ...own, id: 'other', chats: [chat], ...fields }];
+}
+
+test.each([
+  ['the other chat', undefined, 'a0', 'b1'],
+  ['the other chat, after an edit by hand,', undefined, 'by hand', 'b1'],
+  ['a chat of another project for the same game', {}, 'a0', 'b1'],
+  ['a chat of another project, in another game,', {}, 'of another game', 'a1'],
+  ['a chat with another Studio', { apiKey: 'another-key' }, 'a0', 'a1'],
+])('Cancel and a script that %s has written since the revert', async (_, project, found, left) => {
+  turn(a, 'one', { 'game.A': 'a1', 'game.B': 'b1' });
+  await rewind(0, true);
+  if (project) moveToProject(b, project);
+  game['game.A'] = found;
+  await open(b);
+  turn(b, 'other', { 'game.A': 'b1' });
+  await open(a);
+  await cancel();
+  expect(game).toEqual({ 'game.A': left, 'game.B': 'b1' });
+  // That it was left is still known the next time.
+  await rewind(0, true);
+  expect(game).toEqual({ 'game.A': 'a0', 'game.B': 'b0' });
+  await cancel();
+  expect(game).toEqual({ 'game.A': left, 'game.B': 'b1' });
+  expect(alerts).toEqual(left === 'b1' ? [expect.stringMatching(/:\n\ngame.A$/)] : []);
+});
+
+test('Cancel knows what another chat has written before the edit was opened again after a restart', async () => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  await rewind(0, true);
+  restart();
+  await open(b);
+  turn(b, 'other', { 'game.A': 'b1' });
+  await vi.waitFor(() => expect(a._storageState).toBeUndefined());
+  restart();
+  await open(a);
+  await cancel();
+  expect([game['game.A'], alerts]).toEqual(['b1', [expect.stringMatching(/:\n\ngame.A$/)]]);
+});
+
+test('Cancel brings back what a chat that isn’t loaded has made of a script', async () => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  await open(b);
+  turn(b, 'other', { 'game.A': 'b1' });
+  restart();
+  await open(a);
+  await rewind(0, true);
+  expect(game['game.A']).toBe('a0');
+  await cancel();
+  expect([game['game.A'], alerts]).toEqual(['b1', []]);
+});
+
+test.each([
+  ['b a', 'b a'],
+  ['b a', 'a b'],
+  ['a b', 'b a'],
+  ['a b', 'a b'],
+])(
+  'reverted in the order %s and cancelled in the order %s, a script is as it was or named',
+  async (reverts, cancels) => {
+    const chats = { a, b };
+    turn(a, 'one', { 'game.A': 'a1' });
+    await open(b);
+    turn(b, 'other', { 'game.A': 'b1' });
+    const inOrder = (order: string) => order.split(' ').map((id) => chats[id as 'a' | 'b']);
+    for (const chat of inOrder(reverts)) {
+      await open(chat);
+      await rewind(0, true);
+    }
+    for (const chat of inOrder(cancels)) {
+      await open(chat);
+      await cancel();
+    }
+    if (game['game.A'] !== 'b1') expect(alerts).toEqual([expect.stringMatching(/:\n\ngame.A$/)]);
+  },
+);
 
 test('Cancel loses nothing that was written into a synced file by hand, before the revert or after it', async () => {
   const files: Record<string, string> = { '/before': 'by hand', '/after': 'new' };

@@ -8,6 +8,8 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
+import type { InboundFrame, Received } from '../../protocol/frames.ts';
+import { MSG } from '../../protocol/messages.ts';
 import { findById } from '../../ui/dom.ts';
 import {
   applyBackup,
@@ -18,6 +20,7 @@ import {
   findMessage,
 } from './edit-backup.ts';
 import { EditBox } from './edit-box.ts';
+import { noteScriptWrite } from './later-texts.ts';
 import { describeEdit, reportNoRewind, reportNotReapplied, reportUnrestored } from './notices.ts';
 import { hideRewindModal, showChoiceLoading, showRewindModal } from './rewind-dialog.ts';
 import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
@@ -43,6 +46,7 @@ export class MessageEditor implements MessageEditorApi {
 
   constructor(private readonly hub: Hub) {
     this.edits = new ChatMap(hub);
+    hub.store.turns.observe((frame, chatId) => this.noteAgentEdit(frame, chatId));
   }
 
   // ---- the request and its rewind
@@ -248,6 +252,16 @@ export class MessageEditor implements MessageEditorApi {
   }
 
   // ---- scripts, file and screen
+
+  private noteAgentEdit(frame: Received<InboundFrame>, chatId: string | null): void {
+    const chat = chatId && this.hub.store.getChatById(chatId);
+    if (!chat || frame.type !== MSG.SCRIPT_DIFF || frame.isFileSync) return;
+    noteScriptWrite(this.hub, chat, {
+      scriptPath: readText(frame.path),
+      before: readText(frame.originalContent),
+      after: readText(frame.editedContent),
+    });
+  }
 
   isWritingScripts(chatId: string): boolean {
     return this.writingChatIds.has(chatId);

@@ -5,10 +5,15 @@
 import { accountKeyOfChat } from '../../core/account-key.ts';
 import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
-import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, DiffRollbackEntry, EditBackup } from '../../core/records.ts';
 import { findForgottenScripts, scriptKey } from './edit-backup.ts';
-import { findTextOfOtherChats, readChangedFile } from './later-texts.ts';
+import {
+  findTextOfOtherChats,
+  loadOtherChats,
+  noteScriptWrite,
+  readChangedFile,
+  type ScriptWrite,
+} from './later-texts.ts';
 
 /** The user waits meanwhile, and a helper that hangs would never answer. */
 const SAVE_PATIENCE_MS = 5000;
@@ -18,13 +23,22 @@ const lastByScript = (entries: readonly DiffRollbackEntry[]) =>
   new Map(entries.map((entry) => [scriptKey(entry), entry]));
 
 async function keepLaterTexts(hub: Hub, chat: Chat, backup: EditBackup): Promise<void> {
-  const others = findProjectOfChat(hub.projects, chat)?.chats.filter((other) => other !== chat) ?? [];
-  for (const [key, last] of lastByScript(backup.deletedDiffs)) {
+  const lastEdits = lastByScript(backup.deletedDiffs);
+  const times = [...lastEdits.values()].flatMap((last) => (last.isFileSync ? [] : (last.timestamp ?? 0)));
+  const others = times.length > 0 ? await loadOtherChats(hub, chat, Math.min(...times)) : [];
+  for (const [key, last] of lastEdits) {
     const text = last.isFileSync
       ? await readChangedFile(key, backup.deletedDiffs)
-      : findTextOfOtherChats(last, others);
+      : (backup.newerTexts[key] ?? findTextOfOtherChats(last, others));
     if (text !== null) backup.laterTexts[key] = text;
+    delete backup.newerTexts[key];
   }
+}
+
+async function writeInStudio(hub: Hub, chat: Chat, apiKey: string, write: ScriptWrite): Promise<boolean> {
+  const isWritten = await hub.diffPreview.restoreScriptViaEdge(write.scriptPath, write.after, apiKey);
+  if (isWritten) noteScriptWrite(hub, chat, write);
+  return isWritten;
 }
 
 /** A crash in the middle of the writes must find the backup in the chat's file. */
@@ -41,6 +55,7 @@ export async function restoreWorkspaceDiffsToOriginal(
   const { diffPreview } = hub;
   const apiKey = accountKeyOfChat(hub, chat.id);
   const firstEdits = lastByScript(backup.deletedDiffs.toReversed());
+  const lastEdits = lastByScript(backup.deletedDiffs);
   // Noted beforehand: a write may land although its answer is lost, or the window closes.
   backup.revertedScripts = [...firstEdits.keys()];
   backup.unrestoredScripts = [...firstEdits.keys()];
@@ -48,10 +63,11 @@ export async function restoreWorkspaceDiffsToOriginal(
   await saveBackup(hub, chat);
   if (firstEdits.size === 0) console.log('[REWIND] No diffs to revert');
   const failed: string[] = [];
-  for (const [key, { isFileSync, localPath, scriptPath, originalContent }] of firstEdits) {
+  for (const [key, { isFileSync, localPath, scriptPath, originalContent: after }] of firstEdits) {
+    const before = backup.laterTexts[key] ?? lastEdits.get(key)?.editedContent ?? '';
     const isRestored = isFileSync
-      ? await diffPreview.restoreLocalFile(localPath ?? '', originalContent)
-      : await diffPreview.restoreScriptViaEdge(scriptPath, originalContent, apiKey);
+      ? await diffPreview.restoreLocalFile(localPath ?? '', after)
+      : await writeInStudio(hub, chat, apiKey, { scriptPath, before, after });
     if (isRestored) backup.unrestoredScripts = backup.unrestoredScripts.filter((other) => other !== key);
     else failed.push(scriptPath);
   }
@@ -67,6 +83,7 @@ export async function reapplyEditedDiffs(
 ): Promise<string[]> {
   const { diffPreview } = hub;
   const apiKey = accountKeyOfChat(hub, chat.id);
+  const firstEdits = lastByScript(entries.toReversed());
   const lastEdits = [...lastByScript(entries)].filter(([key]) => backup.revertedScripts.includes(key));
   // Should the window close now, none of them can be relied on to hold its earlier text.
   backup.unrestoredScripts = backup.revertedScripts;
@@ -75,17 +92,21 @@ export async function reapplyEditedDiffs(
     await saveBackup(hub, chat);
   }
   const failed: string[] = [];
-  for (const [key, { isFileSync, localPath, scriptPath, editedContent }] of lastEdits) {
+  for (const [key, last] of lastEdits) {
+    const { isFileSync, localPath, scriptPath, editedContent } = last;
     const text = backup.laterTexts[key] ?? editedContent;
-    const changed = isFileSync ? await readChangedFile(key, entries) : null;
+    const changed = isFileSync ? await readChangedFile(key, entries) : (backup.newerTexts[key] ?? null);
     if (changed !== null) {
-      // An edit may stay open for days, and of what was written into the file meanwhile there is no other copy.
+      // An edit may stay open for days, and of what was written meanwhile there may be no other copy.
       if (changed !== text) failed.push(scriptPath);
+      // A file tells that by itself the next time.
+      if (!isFileSync) last.laterText = changed;
       continue;
     }
+    const before = firstEdits.get(key)?.originalContent ?? '';
     const isWritten = isFileSync
       ? await diffPreview.restoreLocalFile(localPath ?? '', text, { keepEmpty: true })
-      : await diffPreview.restoreScriptViaEdge(scriptPath, text, apiKey);
+      : await writeInStudio(hub, chat, apiKey, { scriptPath, before, after: text });
     if (!isWritten) failed.push(scriptPath);
   }
   return failed;
