@@ -1,4 +1,5 @@
 import { loadRenderStyle, renderStyleMessage } from '../cards/renders/render-style-settings.ts';
+import { findChatToRetry } from '../conversation/errors/resend.ts';
 import type { HubOperations } from '../core/contracts/state.ts';
 import type { Hub } from '../core/hub.ts';
 import { asRecord, readNumber, readTrimmedText } from '../core/outside-values.ts';
@@ -245,19 +246,19 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   // ---- sending a turn again, saving, addresses
 
   retryQuorvexCreditsRouteFailure() {
-    const chat = this.activeChat;
-    if (!chat || this.isProcessing) return false;
+    const chat = findChatToRetry(this);
+    if (!chat) return false;
     this.setQuorvexCreditsRoutePriority('economy');
     return this.resendLastUserTurn(chat);
   },
   retryDegenerationRecovery() {
-    const chat = this.activeChat;
-    if (!chat || this.isProcessing) return false;
+    const chat = findChatToRetry(this);
+    if (!chat) return false;
     return this.resendLastUserTurn(chat);
   },
   switchToQuorvexCreditsAndRetry() {
-    const chat = this.activeChat;
-    if (!chat || this.isProcessing) return false;
+    const chat = findChatToRetry(this);
+    if (!chat) return false;
     if (!this.isUseQuorvexCreditsEnabled()) this.setUseQuorvexCredits(true);
     return this.resendLastUserTurn(chat);
   },

@@ -203,7 +203,7 @@ function createAnswers(hub: TestHub): Answers {
     imagePreview: {
       normalizeLocalPreviewSrc: (source) => toImageSource(source, hub.getLocalServerBaseUrl()),
     },
-    messageEditor: { isWritingScripts: () => false },
+    messageEditor: { isEditing: ({ editBackup }) => Boolean(editBackup), isWritingScripts: () => false },
     messageHandler: {
       hasPendingClaudeMissingSessionRetry: unanswered,
       cancelClaudeMissingSessionRetry: () => false,

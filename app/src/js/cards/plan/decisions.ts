@@ -1,4 +1,5 @@
 /** How a decision of the user reaches the helper, and how its chat keeps it. */
+import { refuseWhileEditing } from '../../conversation/rewind/notices.ts';
 import { NOT_CONNECTED } from '../../conversation/sending/turn-start.ts';
 import type { RenderOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -29,10 +30,7 @@ export function sendToServer(
 ): boolean {
   // The agent would go on beside a cut that can still be taken back. To make it final for a decision that the helper may
   // well refuse would cost the user what was cut.
-  if (chat.editBackup) {
-    hub.modals.showAppAlertModal('Notice', 'Save or cancel the message that you are editing first.');
-    return false;
-  }
+  if (refuseWhileEditing(hub, chat)) return false;
   if (!hub.wsManager.send(payload)) {
     addError(hub, chat, NOT_CONNECTED);
     return false;

@@ -1,10 +1,11 @@
 import { accountKeyOfChat } from '../../core/account-key.ts';
 import type { Hub } from '../../core/hub.ts';
-import { isOnScreen } from '../../core/on-screen.ts';
 
-/** Only before the user's eyes, and nothing that they have stopped. */
+/** Only before the user's eyes, and neither what they have stopped nor into an edit of theirs. */
 export function mayResendUnasked(hub: Hub, chatId: string): boolean {
-  return isOnScreen(hub, chatId) && !hub.messageSender.wasLastRequestStopped(chatId);
+  const chat = hub.store.getActiveChat();
+  const mayInterrupt = chat?.id === chatId && !hub.messageEditor.isEditing(chat);
+  return mayInterrupt && !hub.messageSender.wasLastRequestStopped(chatId);
 }
 
 /**

@@ -105,6 +105,15 @@ describe.each([
     expect(sent()).toEqual(['one', 'two']);
   });
 
+  test('is not retried while a message is edited', async () => {
+    type('one');
+    hub.messageEditor.isEditing = () => true;
+    failTurn();
+    await pass(20_000);
+    expect(sent()).toEqual(['one']);
+    expect(hub.calls).not.toContain('modals.showAppAlertModal');
+  });
+
   test('is not retried when it crosses the Stop of the user', async () => {
     type('one');
     hub.stopInference();

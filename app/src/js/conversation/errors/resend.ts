@@ -4,6 +4,7 @@ import type { Hub } from '../../core/hub.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
 import { CODEX_FREE_DEFAULT_MODEL } from '../../models/model-catalog.ts';
+import { refuseWhileEditing } from '../rewind/notices.ts';
 
 interface ResentPrompt {
   content: string;
@@ -58,13 +59,14 @@ export function clearClaudeSessionState(hub: Hub, chat: Chat): void {
   hub.saveProjects();
 }
 
-function findIdleOpenChat(hub: Hub): Chat | null {
+/** The open chat, if its last request may be sent again. */
+export function findChatToRetry(hub: Hub): Chat | null {
   const chat = hub.store.getActiveChat();
-  return chat && !hub.isChatProcessing(chat.id) ? chat : null;
+  return chat && !hub.isChatProcessing(chat.id) && !refuseWhileEditing(hub, chat) ? chat : null;
 }
 
 export function retryCodexPlanRestrictedFailureWithGpt56Terra(hub: Hub): boolean {
-  const chat = findIdleOpenChat(hub);
+  const chat = findChatToRetry(hub);
   if (!chat || !promptToResend(chat.timeline ?? [])) return false;
   const model = CODEX_FREE_DEFAULT_MODEL;
   Object.assign(chat, { provider: 'codex', model, updatedAt: Date.now() });
@@ -76,7 +78,7 @@ export function retryCodexPlanRestrictedFailureWithGpt56Terra(hub: Hub): boolean
 }
 
 export function retryAfterProviderReauth(hub: Hub): boolean {
-  const chat = findIdleOpenChat(hub);
+  const chat = findChatToRetry(hub);
   if (!chat) return false;
   // The helper's warm session still holds the expired sign-in.
   hub.wsManager.send({ type: 'delete_session', session_id: chat.id });
@@ -90,7 +92,7 @@ export function retryAfterProviderReauth(hub: Hub): boolean {
 }
 
 export function continueClaudeInFreshSession(hub: Hub, chatId: string | undefined, opId: string): boolean {
-  const chat = findIdleOpenChat(hub);
+  const chat = findChatToRetry(hub);
   if (!chat || (chatId && chatId !== chat.id)) return false;
   if (!hub.messageHandler.isClaudeFreshSessionActionReady(chat, opId)) {
     hub.messageRenderer.refreshClaudeFreshSessionButtons();

@@ -13,6 +13,7 @@ import { createTestChat, createTestHub, type TestHub } from '../../testing/test-
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
 import { el } from '../../ui/dom.ts';
+import { RouteRetryAutopilot } from '../errors/route-retry-autopilot.ts';
 import { MessageHandler } from '../receiving/message-handler.ts';
 import { MessageSender } from '../sending/message-sender.ts';
 import { MessageEditor } from './message-editor.ts';
@@ -40,6 +41,7 @@ function start(chats: Chat[]): void {
   hub.messageSender = new MessageSender(hub);
   hub.messageEditor = new MessageEditor(hub);
   hub.diffPreview = new DiffPreview(hub);
+  hub.routeRetryAutopilot = new RouteRetryAutopilot(hub);
   hub.statusManager.getTurnActionCost = () => 0;
   hub.modals.showAppAlertModal = (_title, text) => void alerts.push(text);
   hub.projectManager.syncManager.flushLocalSave = async () => {
@@ -300,6 +302,48 @@ test('a save without a key keeps the edit, and a blank one cancels it', async ()
   expect([hub.calls.at(-1), box().value]).toEqual(['settings.open', 'new']);
   save(' \n');
   await vi.waitFor(() => expect(stored(a)).toEqual(before));
+});
+
+test.each([
+  ['retry_quorvex_credits_route', '.retry-route-economy-btn'],
+  ['retry_degeneration_recovery', '.retry-degeneration-btn'],
+  ['switch_to_gpt56terra_codex_and_retry', '.retry-terra-btn'],
+  ['return_to_login_screen', '.retry-message-btn'],
+  ['return_to_login_screen', '.use-credits-btn'],
+] as const)('an older card with %s retries nothing while a message is edited (%s)', async (cta, button) => {
+  turn(a, 'one');
+  hub.addErrorMessageToChat('Failed', a, true, { cta, ctaProvider: 'codex' });
+  for (const reply of [[], ['reply']]) {
+    hub.addToTimeline({ type: 'user', content: `two ${reply}` }, a);
+    for (const content of reply) hub.addToTimeline({ type: 'assistant', content }, a);
+    await hub.messageEditor.requestEdit(prompts(a).length - 1);
+    box().value = 'typed';
+    const before = [stored(a), hub.frames.length, hub.isUseQuorvexCreditsEnabled()];
+    find(button).click();
+    expect([stored(a), hub.frames.length, hub.isUseQuorvexCreditsEnabled()]).toEqual(before);
+    expect(box().value).toBe('typed');
+    await cancel();
+  }
+  expect(alerts).toEqual(Array(2).fill('Save or cancel the message that you are editing first.'));
+});
+
+test('a chat isn’t compacted while a message is edited', async () => {
+  turn(a, 'one');
+  await hub.messageEditor.requestEdit(0);
+  const sent = hub.frames.length;
+  type('/compact');
+  expect([hub.frames.length, find<HTMLTextAreaElement>('#input-message').value]).toEqual([sent, '/compact']);
+  expect([box().value, alerts.length]).toEqual(['one', 1]);
+});
+
+test('no edit opens while a prompt that was sent before waits for its pictures', async () => {
+  turn(a, 'one');
+  const picture = { id: '1', name: 'a.png', mime_type: 'image/png', data: 'AAAA', size: 3 };
+  hub.getComposerImages = () => [picture];
+  type('two');
+  await hub.messageEditor.requestEdit(0);
+  expect(a.editBackup).toBeUndefined();
+  await vi.waitFor(() => expect(prompts(a)).toEqual(['one', 'two']));
 });
 
 test('Cancel brings back no Codex thread of a model that the chat has left', async () => {

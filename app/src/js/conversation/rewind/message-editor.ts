@@ -55,6 +55,8 @@ export class MessageEditor implements MessageEditorApi {
     const { hub } = this;
     const chat = hub.store.getActiveChat();
     if (!chat || this.pending?.isConfirmed || this.isWritingScripts(chat.id)) return;
+    // It would end the edit as soon as it leaves.
+    if (hub.messageSender.isPreparingPrompt(chat.id)) return;
     const releaseQueue = hub.messageSender.holdQueue(chat.id);
     this.endRequest();
     const pending = { chat, messageIndex, isConfirmed: false, releaseQueue };
@@ -228,8 +230,12 @@ export class MessageEditor implements MessageEditorApi {
     hub.messageSender.sendContentToChat(text, chat, false, images, { userBubbleVariant: bubbleVariant });
   }
 
+  isEditing(chat: Chat): boolean {
+    return chat.editBackup !== undefined || this.edits.has(chat.id);
+  }
+
   endEditForTurn(chat: Chat): void {
-    if (!chat.editBackup && !this.edits.has(chat.id)) return;
+    if (!this.isEditing(chat)) return;
     this.finishRewind(chat);
     this.closeEdit(chat);
     this.store(chat, null);

@@ -1,6 +1,6 @@
 /** What the user is told about an edit. */
 import type { Hub } from '../../core/hub.ts';
-import type { EditBackup, UserItem } from '../../core/records.ts';
+import type { Chat, EditBackup, UserItem } from '../../core/records.ts';
 
 export function describeEdit(message: UserItem, backup: EditBackup | undefined): string {
   const cut = backup?.deletedTimeline.length ? 'Until you send, Cancel brings back what followed.' : '';
@@ -10,6 +10,13 @@ export function describeEdit(message: UserItem, backup: EditBackup | undefined):
   const left = backup?.unrestoredScripts.length ?? 0;
   const scripts = `${left === 1 ? 'One script' : `${left} scripts`} may not have been reverted.`;
   return [left > 0 && scripts, cut, count > 0 && images].filter(Boolean).join(' ');
+}
+
+/** Whether an open edit is in the way of a turn. Only what the user writes may end one, and what is typed there with it. */
+export function refuseWhileEditing(hub: Hub, chat: Chat): boolean {
+  if (!hub.messageEditor.isEditing(chat)) return false;
+  hub.modals.showAppAlertModal('Notice', 'Save or cancel the message that you are editing first.');
+  return true;
 }
 
 export function reportNoRewind({ modals }: Hub, isCodex: boolean): void {

@@ -6,6 +6,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat, ImageAttachment } from '../../core/records.ts';
 import { isApiKeyValidated } from '../../setup/sign-in/api-validation.ts';
 import { findById } from '../../ui/dom.ts';
+import { refuseWhileEditing } from '../rewind/notices.ts';
 import { normalizeOutgoingImages } from './outgoing-images.ts';
 import { isStopButton } from './send-button.ts';
 
@@ -42,6 +43,7 @@ export class ComposerSend {
     if (!input || !chat || (!text && images.length === 0) || !this.mayPrompt(chat)) return;
 
     const command = images.length === 0 ? findSlashCommand(text) : null;
+    if (command && refuseWhileEditing(hub, chat)) return;
     this.clearComposer(input, chat);
     this.submit({
       content: command?.command ?? text,

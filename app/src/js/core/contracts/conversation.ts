@@ -176,6 +176,8 @@ export interface MessageEditorApi {
   requestEdit(messageIndex: number): Promise<void>;
   /** After every redraw of the chat. `focused` had the keyboard before it. */
   showOpenEdit(chat: Chat, focused: Element | null): void;
+  /** A message of the chat is being edited, or what followed it is set aside. */
+  isEditing(chat: Chat): boolean;
   /** A rewind or its undoing is at work in the game: no turn of the chat may start. */
   isWritingScripts(chatId: string): boolean;
   /** A turn is about to start: the chat's edit closes, and its rewind is final. */
