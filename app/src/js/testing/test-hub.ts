@@ -221,6 +221,7 @@ function createAnswers(hub: TestHub): Answers {
       settleInFlightOp: unanswered,
       findLateTurnEnd: unanswered,
       holdQueue: unanswered,
+      rewindNextTurn: unanswered,
       queueMessageForChat: unanswered,
       hasUnconfirmedTurnEnd: unanswered,
       resetStopStateForReconnect: unanswered,

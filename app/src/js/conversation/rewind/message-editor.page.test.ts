@@ -185,19 +185,73 @@ test('a running Codex chat is cut once its stop has ended, and its queue waits f
 test.each([
   ['Save', () => save('new'), ['one', 'new']],
   ['another prompt', () => type('new'), ['one', 'two', 'new']],
-])('%s makes the rewind final, also when nothing can be sent', async (_how, send, kept) => {
+])('%s makes the rewind final', async (_how, send, kept) => {
   turn(a, 'one');
   turn(a, 'two');
   turn(a, 'three');
   await hub.messageEditor.requestEdit(1);
-  Object.assign(hub.wsManager, { state: 'closed' });
   send();
   expect(prompts(a)).toEqual(kept);
   expect(stored(a)).toMatchObject({ claudeSessionId: null, hasHistory: false });
   expect([a.editBackup, document.querySelector('.editing')]).toEqual([undefined, null]);
-  Object.assign(hub.wsManager, { state: 'open' });
-  type('again');
   expect(hub.frames.at(-1)).toMatchObject({ rewind: true, has_history: false });
+});
+
+const connect = (isOpen: boolean) => Reflect.set(hub.wsManager, 'state', isOpen ? 'open' : 'backoff');
+
+/** The turn waits for its runtime, and the connection is lost meanwhile. */
+function loseConnectionAfter(send: () => void): void {
+  vi.stubGlobal('shellBridge', {
+    getCodexCliStatus: async () => ({ installed: true }),
+    installCodexCli() {},
+    onCodexInstallProgress() {},
+  });
+  hub.updateModelSelection({ useQuorvexCredits: true });
+  connect(true);
+  send();
+  connect(false);
+}
+
+const UNSENT = /^Not connected to server\n\n/;
+
+test.each([
+  ['Save', () => save('new'), []],
+  ['Save, before the connection is lost,', () => loseConnectionAfter(() => save('new')), []],
+  ['another prompt', () => type('new'), ['new']],
+])('%s leaves the edit open when nothing can be sent', async (_how, send, added) => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  turn(a, 'two', { 'game.A': 'a2' });
+  turn(a, 'three');
+  const before = stored(a);
+  await rewind(1, true);
+  box().value = 'new';
+  box().dispatchEvent(new Event('input'));
+  connect(false);
+  send();
+  await vi.waitFor(() => expect(box().value).toBe('new'));
+  expect([a.editBackup?.draft, prompts(a)]).toEqual(['new', ['one', 'two', ...added]]);
+  expect(alerts).toEqual(added.length > 0 ? [] : [expect.stringMatching(UNSENT)]);
+
+  await cancel();
+  const since = a.timeline?.splice(before.timeline.length);
+  expect(since).toMatchObject(added.flatMap((content) => [{ content }, { type: 'error' }]));
+  expect([stored(a), game['game.A']]).toEqual([before, 'a2']);
+  hub.updateModelSelection({ useQuorvexCredits: false });
+  connect(true);
+  type('next');
+  expect(hub.frames.at(-1)).toMatchObject({ prompt: 'next', claude_session_id: 'session' });
+  expect(hub.frames.at(-1)).not.toHaveProperty('rewind');
+});
+
+test('an edit of the last message is still there after a Save that could not be sent', async () => {
+  hub.addToTimeline({ type: 'user', content: 'one' }, a);
+  await hub.messageEditor.requestEdit(0);
+  connect(false);
+  save('new');
+  expect([box().value, document.activeElement, prompts(a)]).toEqual(['new', box(), ['one']]);
+  connect(true);
+  save('newer');
+  expect([prompts(a), a.timeline?.length]).toEqual([['newer'], 1]);
 });
 
 test('while scripts are written, nothing cuts twice, cuts another chat, or starts a turn', async () => {

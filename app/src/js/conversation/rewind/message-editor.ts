@@ -18,10 +18,17 @@ import {
   discardBackup,
   type EditedMessage,
   findMessage,
+  rememberChat,
 } from './edit-backup.ts';
 import { EditBox } from './edit-box.ts';
 import { noteScriptWrite } from './later-texts.ts';
-import { describeEdit, reportNoRewind, reportNotReapplied, reportUnrestored } from './notices.ts';
+import {
+  describeEdit,
+  reportNoRewind,
+  reportNotReapplied,
+  reportUnrestored,
+  reportUnsent,
+} from './notices.ts';
 import { hideRewindModal, showChoiceLoading, showRewindModal } from './rewind-dialog.ts';
 import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
 
@@ -42,10 +49,18 @@ interface OpenEdit {
 export class MessageEditor implements MessageEditorApi {
   private pending: PendingEdit | null = null;
   private readonly edits: ChatMap<OpenEdit>;
+  /** For each chat whose turn has ended an edit: how that goes on, should the turn never leave. */
+  private readonly reopenings: ChatMap<(failure: string) => void>;
   private readonly writingChatIds = new Set<string>();
 
   constructor(private readonly hub: Hub) {
     this.edits = new ChatMap(hub);
+    this.reopenings = new ChatMap(hub);
+    hub.store.turns.onEnded(({ chatId, reason, text }) => {
+      const reopen = this.reopenings.get(chatId);
+      this.reopenings.delete(chatId);
+      if (reason === 'unsent') reopen?.(text);
+    });
     hub.store.turns.observe((frame, chatId) => this.noteAgentEdit(frame, chatId));
   }
 
@@ -219,8 +234,7 @@ export class MessageEditor implements MessageEditorApi {
       hub.settings.open();
       return;
     }
-    this.finishRewind(chat);
-    this.closeEdit(chat);
+    this.endEdit(chat, message);
     chat.timeline = chat.timeline?.slice(0, message.timelineIndex) ?? [];
     hub.clearChatContextUsage(chat, { persist: false });
     this.store(chat, 'message_edit_save');
@@ -236,25 +250,55 @@ export class MessageEditor implements MessageEditorApi {
 
   endEditForTurn(chat: Chat): void {
     if (!this.isEditing(chat)) return;
-    this.finishRewind(chat);
-    this.closeEdit(chat);
+    this.endEdit(chat);
     this.store(chat, null);
     this.redraw(chat);
   }
 
-  private finishRewind(chat: Chat): void {
+  /** For good once the turn that is about to start has left. `saved` is the message whose place its prompt takes. */
+  private endEdit(chat: Chat, saved?: EditedMessage): void {
+    const { hub } = this;
+    const edit = this.edits.get(chat.id);
+    const timeline = chat.timeline ?? [];
+    const restoreChat = rememberChat(chat);
+    const undoFinish = this.finishRewind(chat);
+    this.closeEdit(chat);
+    this.reopenings.set(chat.id, (failure) => {
+      if (saved) {
+        // Of what followed the prompt only steers count: the error card would stand below turns that went well.
+        const since = chat.timeline?.slice(saved.timelineIndex + 1) ?? [];
+        chat.timeline = [...timeline, ...since.filter(({ type }) => type === 'user')];
+      }
+      restoreChat();
+      undoFinish?.();
+      if (edit) this.edits.set(chat.id, { ...edit, releaseQueue: hub.messageSender.holdQueue(chat.id) });
+      this.store(chat, null);
+      this.redraw(chat);
+      if (!saved) return;
+      if (isOnScreen(hub, chat.id)) edit?.box.focus();
+      reportUnsent(hub, failure);
+    });
+  }
+
+  /** Gives the way back for what isn't in the chat's record. */
+  private finishRewind(chat: Chat): (() => void) | undefined {
     const { hub } = this;
     const { editBackup } = chat;
-    if (!editBackup) return;
+    if (!editBackup) return undefined;
     discardBackup(chat, editBackup);
-    hub.messageSender.rewindNextTurn(chat.id);
+    const keepHistory = hub.messageSender.rewindNextTurn(chat.id);
     // A steer that the helper turned away waits without a bubble now.
     const cutTexts = editBackup.deletedTimeline.flatMap((item) =>
       item.type === 'user' ? [item.content] : [],
     );
-    for (const prompt of hub.messageQueues.get(chat.id) ?? []) {
-      if (cutTexts.includes(prompt.content)) prompt.skipAddMessage = false;
-    }
+    const turnedAway = (hub.messageQueues.get(chat.id) ?? []).filter(
+      ({ content, skipAddMessage }) => skipAddMessage && cutTexts.includes(content),
+    );
+    for (const prompt of turnedAway) prompt.skipAddMessage = false;
+    return () => {
+      keepHistory();
+      for (const prompt of turnedAway) prompt.skipAddMessage = true;
+    };
   }
 
   // ---- scripts, file and screen

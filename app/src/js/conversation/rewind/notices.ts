@@ -30,6 +30,10 @@ export function reportNoRewind({ modals }: Hub, isCodex: boolean): void {
   }
 }
 
+export function reportUnsent({ modals }: Hub, reason: string): void {
+  modals.showAppAlertModal('Message Not Sent', `${reason}\n\nYour edit is still open.`);
+}
+
 export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
   report(
     hub,

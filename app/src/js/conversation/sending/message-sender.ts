@@ -123,8 +123,13 @@ export class MessageSender implements MessageSenderApi {
     return getExecutionSelection(this.hub, provider, model);
   }
 
-  rewindNextTurn(chatId: string): void {
-    this.turns.of(chatId).rewindWanted = true;
+  rewindNextTurn(chatId: string): () => void {
+    const record = this.turns.of(chatId);
+    const { rewindWanted } = record;
+    record.rewindWanted = true;
+    return () => {
+      record.rewindWanted = rewindWanted;
+    };
   }
 
   // ---- queue and steers

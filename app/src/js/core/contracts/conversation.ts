@@ -106,8 +106,11 @@ export interface MessageSenderApi {
   /** A report of the host's or the helper's installer. */
   handleManagedRuntimeInstallProgress(progress: unknown): void;
 
-  /** The chat's next turn tells the helper to build the provider's history anew from the timeline. */
-  rewindNextTurn(chatId: string): void;
+  /**
+   * The chat's next turn tells the helper to build the provider's history anew from the timeline, unless the function
+   * that comes back calls it off.
+   */
+  rewindNextTurn(chatId: string): () => void;
   getLastSentOp(chatId: string): SentOperation | null;
   /** The user pressed Stop for it. A failure may have been on its way by then. */
   wasLastRequestStopped(chatId: string): boolean;
