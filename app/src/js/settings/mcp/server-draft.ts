@@ -26,6 +26,8 @@ export interface EditSubject {
   preset?: McpPreset;
 }
 
+type Entry = [name: string, value: string];
+
 const BLANK: ServerDraft = {
   name: '',
   type: 'stdio',
@@ -37,39 +39,69 @@ const BLANK: ServerDraft = {
 };
 
 /** A field of one line drops line breaks and a box turns them into line feeds; the draft holds what they will show. */
+const inField = (text: string) => text.replace(/[\r\n]+/g, ' ');
+const inBox = (text: string) => text.replace(/\r\n?/g, '\n');
+
 export function draftOf({ original, preset }: EditSubject): ServerDraft {
   const server = original ?? preset?.server;
   if (!server) return { ...BLANK };
   const draft = { ...BLANK, name: server.name, type: server.type };
-  const inBox = (text: string) => text.replace(/\r\n?/g, '\n');
   if (server.type === 'http') {
     return { ...draft, url: server.url, headers: inBox(formatKeyValueLines(server.headers, ':')) };
   }
   return {
     ...draft,
-    commandLine: formatCommandLine(server.command, server.args).replace(/[\r\n]+/g, ' '),
+    commandLine: inField(formatCommandLine(server.command, server.args)),
     env: inBox(formatKeyValueLines(server.env, '=')),
   };
 }
 
-/** The formatters lose double quotes and line breaks, so a box that wasn't changed keeps the record's own values. */
-function typedFields(draft: ServerDraft, subject: EditSubject): object {
-  const { original } = subject;
-  const shown = draftOf(subject);
+// The formatters lose double quotes and line breaks, so what still stands there as it was shown keeps the record's own value.
+
+/** Of words that look alike, each is taken in its turn. */
+function readWords(line: string, own: readonly string[]): string[] {
+  const words = parseCommandLine(line);
+  return words.map((word, place) => {
+    const alike = own.filter((value) => parseCommandLine(inField(formatCommandLine(value, [])))[0] === word);
+    const before = words.slice(0, place).filter((other) => other === word).length;
+    return alike[before] ?? alike.at(-1) ?? word;
+  });
+}
+
+/** A value may also stand under another name. */
+function readEntries(
+  text: string,
+  separator: '=' | ':',
+  own: Readonly<Record<string, string>> = {},
+): Record<string, string> {
+  const entries: Entry[] = [];
+  const kept = Object.entries(own);
+  const shown = ([name, value]: Entry) => `${inBox(formatKeyValueLines({ [name]: value }, separator))}\n`;
+  let rest = `${text}\n`;
+  const isNext = (entry: Entry) => rest.startsWith(shown(entry));
+  while (rest) {
+    const line = rest.slice(0, rest.indexOf('\n') + 1);
+    const [typed] = Object.entries(parseKeyValueLines(line, separator));
+    const renamed = typed ? kept.map(([, value]): Entry => [typed[0], value]).filter(isNext) : [];
+    const [longest] = renamed.sort((a, b) => b[1].length - a[1].length);
+    const entry = kept.find(isNext) ?? longest ?? typed;
+    if (entry) entries.push(entry);
+    rest = rest.slice(entry && isNext(entry) ? shown(entry).length : line.length);
+  }
+  return Object.fromEntries(entries);
+}
+
+function typedFields(draft: ServerDraft, { original }: EditSubject): object {
   if (draft.type === 'http') {
-    const isKept = original?.type === 'http' && draft.headers === shown.headers;
-    return { url: draft.url, headers: isKept ? original.headers : parseKeyValueLines(draft.headers, ':') };
+    const own = original?.type === 'http' ? original.headers : undefined;
+    return { url: draft.url, headers: readEntries(draft.headers, ':', own) };
   }
   const own = original?.type === 'stdio' ? original : null;
-  const [command, ...args] =
-    own && draft.commandLine === shown.commandLine
-      ? [own.command, ...own.args]
-      : parseCommandLine(draft.commandLine);
-  const env = own && draft.env === shown.env ? own.env : parseKeyValueLines(draft.env, '=');
+  const [command, ...args] = readWords(draft.commandLine, own ? [own.command, ...own.args] : []);
   const secrets = Object.entries(draft.secrets)
     .map(([key, value]) => [key, value.trim()])
     .filter(([, value]) => value);
-  return { command, args, env: { ...env, ...Object.fromEntries(secrets) } };
+  return { command, args, env: { ...readEntries(draft.env, '=', own?.env), ...Object.fromEntries(secrets) } };
 }
 
 export function buildServer(draft: ServerDraft, subject: EditSubject): ServersOrError {
