@@ -88,8 +88,7 @@ test('with Claude: from a pasted key to the first answer, past an older helper a
   await run.click('#btn-checksum-retry');
   await run.click('#btn-auth-provider-claude');
   await run.waitForText('Claude terminal opened.', '#auth-recheck-status');
-  const isSignedIn = 'shellBridge.getClaudeCliStatus().then((status) => status.authenticated)';
-  await run.page.waitForFunction(isSignedIn, { polling: 200 });
+  await vi.waitFor(() => expect(existsSync(join(run.userData, 'claude', 'signed-out'))).toBe(false));
   await run.click('#btn-recheck-auth');
 
   await run.click('#btn-plugin-already-installed');
@@ -97,4 +96,5 @@ test('with Claude: from a pasted key to the first answer, past an older helper a
   await run.click('#btn-complete-advanced-input-setup:enabled');
   await getFirstAnswer();
   expect(await run.page.evaluate('app.activeChat.provider')).toBe('claude');
+  expect(await run.page.$eval('#composer-model-label', (label) => label.textContent)).toContain('Claude');
 });

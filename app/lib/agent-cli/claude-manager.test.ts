@@ -206,18 +206,20 @@ describe('the status', () => {
       expect(answers).toEqual([signedOut, signedOut]);
       await getStatus();
       expect(readFileSync(inFolder('runs'), 'utf8')).toBe('Reply with just OK\n');
+      expect(await getStatus(true)).toEqual(signedOut);
+      expect(runs()).toBe(2);
 
       vi.advanceTimersByTime(5000);
       layProgram('#!/bin/sh\necho >> "$(dirname "$0")/runs"\n');
       expect(await getStatus()).toMatchObject({ authenticated: true, testOutput: null });
-      expect(runs()).toBe(2);
+      expect(runs()).toBe(3);
       // A new run of the application trusts the last test for a month.
       start();
       await getStatus();
       vi.advanceTimersByTime(31 * 24 * 60 * 60 * 1000);
-      expect(runs()).toBe(2);
-      await getStatus();
       expect(runs()).toBe(3);
+      await getStatus();
+      expect(runs()).toBe(4);
     } finally {
       vi.useRealTimers();
     }

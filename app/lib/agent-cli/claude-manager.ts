@@ -158,7 +158,8 @@ export async function updateClaudeBinary(): Promise<boolean> {
 
 // --- Status ---------------------------------------------------------------------------------------------------------
 
-export function getStatus(): Promise<ClaudeCliStatus> {
+export function getStatus(askAnew = false): Promise<ClaudeCliStatus> {
+  if (askAnew) statusCache.forget();
   return statusCache.get();
 }
 

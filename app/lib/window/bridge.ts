@@ -96,7 +96,7 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
         await claudeManager.acceptChecksumMismatch();
         return { success: true };
       }),
-    getClaudeCliStatus: () => claudeManager.getStatus(),
+    getClaudeCliStatus: (askAnew) => claudeManager.getStatus(askAnew === true),
     openClaudeLoginTerminal: () => loginTerminals.openClaudeLoginTerminal(),
     saveApiKeyAuth: (apiKey) =>
       asResult(async () => {

@@ -126,7 +126,8 @@ export interface BridgeRequests {
   checkClaude(forceRecheck?: boolean): FullInstallationCheck;
   installClaudeCli(): Result;
   acceptChecksumMismatch(): Result;
-  getClaudeCliStatus(): ClaudeCliStatus;
+  /** `askAnew` after a login, of which the host isn't told: its last answer may be some seconds old. */
+  getClaudeCliStatus(askAnew?: boolean): ClaudeCliStatus;
   openClaudeLoginTerminal(): Result;
   installCodexCli(): Result;
   getCodexCliStatus(): CodexCliStatus;

@@ -104,11 +104,11 @@ export class SetupFlow implements SetupSteps {
     set(KEYS.setupProvider, this.selectedProvider);
     return this.selectedProvider;
   }
-  async getProviderStatus(provider: ProviderId) {
+  async getProviderStatus(provider: ProviderId, askAnew = false) {
     const bridge = shellBridge();
-    return (
-      (await (provider === 'codex' ? bridge?.getCodexCliStatus?.() : bridge?.getClaudeCliStatus?.())) ?? null
-    );
+    const status =
+      provider === 'codex' ? bridge?.getCodexCliStatus?.() : bridge?.getClaudeCliStatus?.(askAnew);
+    return (await status) ?? null;
   }
   showInstallScreen(provider = this.selectedProvider): void {
     this.install.show(provider);

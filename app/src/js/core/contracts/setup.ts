@@ -43,7 +43,10 @@ export interface SetupFlowApi {
   askCliEarly(): void;
   /** Decides which setup screen covers the main view; never waits for the user. */
   checkClaudeInstallation(): Promise<unknown>;
-  getProviderStatus(provider: ProviderId): Promise<ClaudeCliStatus | CodexCliStatus | null>;
+  getProviderStatus(
+    provider: ProviderId,
+    askAnew?: boolean,
+  ): Promise<ClaudeCliStatus | CodexCliStatus | null>;
   getHelperSetup(path: string): Promise<SetupResult>;
   postHelperSetup(path: string, body?: object, options?: SetupRequestOptions): Promise<SetupResult>;
   updateCodexCliViaHelperOrShell(options: {

@@ -124,7 +124,8 @@ export class AuthScreen {
     const { hub, steps } = this;
     const { provider, say, isOver, signal } = attempt;
     say('Checking...');
-    const status = await readProviderStatus(steps, provider);
+    // The list of models is made from this answer too.
+    const status = await readProviderStatus(steps, provider, true);
     const verified = await getVerifiedProviderAuthStatus(hub, provider, status, { say, signal });
     if (isOver()) return;
     const isSignedIn = status.installed && verified.authenticated;

@@ -39,8 +39,12 @@ export function getProviderLabel(provider: ProviderId): string {
 }
 
 /** Rejects when the host's request fails. */
-export async function readProviderStatus(flow: StatusSource, provider: ProviderId): Promise<LoginStatus> {
-  return (await flow.getProviderStatus(provider)) ?? { installed: false, authenticated: false };
+export async function readProviderStatus(
+  flow: StatusSource,
+  provider: ProviderId,
+  askAnew = false,
+): Promise<LoginStatus> {
+  return (await flow.getProviderStatus(provider, askAnew)) ?? { installed: false, authenticated: false };
 }
 
 /** Nothing when the host takes long: an install doesn't wait for a CLI that hangs. */
