@@ -72,6 +72,7 @@ test('a model is announced to a returning user until they have answered', async 
     'gpt-6-astra',
     'medium',
   ]);
+  await run.page.waitForSelector('#input-message:focus');
   await run.reload();
   expect(await openDialogs()).toEqual([]);
 });

@@ -108,6 +108,13 @@ test.each([
   expect(document.activeElement?.id).toBe(focused);
 });
 
+test('a dialog that came while nothing had the focus gives it to the message', async () => {
+  modals.showAppAlertModal('', 'text');
+  modals.closeAppAlertModal();
+  await nextFrame();
+  expect(document.activeElement?.id).toBe('input-message');
+});
+
 test('a closed dialog leaves the focus to a user who has gone on', async () => {
   modals.showAppAlertModal('', 'text', '#opener');
   modals.closeAppAlertModal();

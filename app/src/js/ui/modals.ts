@@ -173,9 +173,11 @@ export class Modals implements ModalsApi {
 
   captureModalFocus(modalId: ElementId): void {
     if (!modalId) return;
-    const { activeElement } = document;
-    if (activeElement instanceof HTMLElement) this.hub.modalFocusReturnTargets.set(modalId, activeElement);
-    else this.hub.modalFocusReturnTargets.delete(modalId);
+    const { activeElement, body } = document;
+    // The body stands for no focus at all.
+    if (activeElement instanceof HTMLElement && activeElement !== body) {
+      this.hub.modalFocusReturnTargets.set(modalId, activeElement);
+    } else this.hub.modalFocusReturnTargets.delete(modalId);
   }
 
   restoreFocusAfterModal(modalId: ElementId, preferredSelector: string | null = null): void {
