@@ -45,6 +45,10 @@ const peers = await startPeers({
   pageFolder: join(folder, 'src'),
 });
 
+if (isFirstRun) {
+  console.log(`\nIf no browser opens for the login, enter this key of the local site: ${peers.accountKey}\n`);
+}
+
 const env = {
   ...process.env,
   QUORVEX_DEV: '1',

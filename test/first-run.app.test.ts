@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
+import { findFreePort } from '../peers/shared/free-port.ts';
 import type { AppRun } from './app-kit.ts';
+import { startApplication } from './application.ts';
 import { signInByBrowser, startAsNewUser } from './first-run-steps.ts';
 import { say } from './turn-steps.ts';
 
@@ -97,4 +100,30 @@ test('with Claude: from a pasted key to the first answer, past an older helper a
   await getFirstAnswer();
   expect(await run.page.evaluate('app.activeChat.provider')).toBe('claude');
   expect(await run.page.$eval('#composer-model-label', (label) => label.textContent)).toContain('Claude');
+});
+
+test('the terminal of a first run shows a key that the site takes, its log file none', async () => {
+  const userData = await mkdtemp(join(tmpdir(), 'quorvex-first-run-'));
+  onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 5 }));
+  const application = startApplication({
+    entry: resolve('scripts', 'start.mjs'),
+    args: ['--first-run'],
+    userData,
+    services: {},
+    env: { QUORVEX_HELPER_PORT: String(await findFreePort()) },
+  });
+  try {
+    await vi.waitFor(() => expect(application.log()).toContain('ws_open'));
+    const [, key = ''] = /this key of the local site: (\S+)/.exec(application.log()) ?? [];
+    const [site] = /http:\S+(?=\/api\/crash-report)/.exec(application.log()) ?? [];
+    const answer = await fetch(`${site}/api/ai/credits`, { headers: { Authorization: `Bearer ${key}` } });
+    expect(answer.status).toBe(200);
+    const [folder = ''] = await readdir(userData);
+    const log = await readFile(join(userData, folder, 'quorvex-renderer.log'), 'utf8');
+    expect(log).not.toContain(key);
+  } finally {
+    application.host.kill('SIGTERM');
+    await application.ended;
+  }
+  expect(await readdir(userData)).toEqual([]);
 });
