@@ -25,13 +25,30 @@ const MAX_DEPTH = 16;
 const MAX_NESTED_LENGTH = 2 * MAX_MARKDOWN_LENGTH;
 /** See `estimateEffort`. */
 const MAX_EFFORT = 2_000_000;
+/** The end of a comment or script may be far away, and the next one looks for it again. */
+const MAX_SEARCHED_LENGTH = 2 * MAX_MARKDOWN_LENGTH;
+
+/** HTML that hides all up to its end, blank lines included. */
+const HIDING_HTML: readonly (readonly [start: RegExp, end: RegExp])[] = [
+  [/^ {0,3}<!--/, /-->/],
+  [/^ {0,3}<(?:script|pre|style|textarea)(?:\s|>|$)/i, /<\/(?:script|pre|style|textarea)>/i],
+];
+
+/** Up to its closing fence, or to the end of the quote or text that it stands in. */
+const FENCED_CODE =
+  /^ {0,3}(>?)(?:[ \t>]|(?:[-*+]|\d{1,9}[.)])[ \t]){0,99}(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t>]*\2[`~]*[ \t]*$|^(?! {0,3}\1)|(?![\s\S]))/;
+const INLINE_CODE =
+  /(?<![`\\])(?<ticks>`+)(?!`)(?:(?!\n[ \t>]*(?:\n|`{3}|~{3}))[\s\S]){1,400}?(?<!`)\k<ticks>(?!`)/;
+const INDENTED_CODE = /^(?<!\S[ \t]*\n)(?: {4}| {0,3}\t).*(?:\n(?: {4}| {0,3}\t).*)*/;
+/** Not what is indented: in a list that may be prose. */
+const MARKED_CODE = new RegExp(`${FENCED_CODE.source}|${INLINE_CODE.source}`, 'gm');
+const ANY_CODE = new RegExp(`${MARKED_CODE.source}|${INDENTED_CODE.source}`, 'gm');
 
 /** Stands for text that wasn't read; drawing it gives up its whole block. */
 export const UNREAD = 'unread';
 
 export class CautiousLexer extends Lexer {
   private closedTags: ReadonlySet<string> = new Set();
-  private closesComment = false;
   private readLength = 0;
   private readParagraphs = 0;
   private readBlocks = 0;
@@ -39,6 +56,7 @@ export class CautiousLexer extends Lexer {
   private refusedTables = 0;
   private nestedLength = 0;
   private effort = 0;
+  private searchedLength = 0;
   private roomForReferences = 0;
   private depth = 0;
   private skipsBlocks = false;
@@ -46,8 +64,8 @@ export class CautiousLexer extends Lexer {
   override lex(source: string): TokensList {
     const text = source.replace(/\r\n?/g, '\n');
     const read = text.slice(0, findEndOfReading(text));
-    this.closedTags = new Set(read.toLowerCase().match(/(?<=<\/)[a-z][\w-]*/g));
-    this.closesComment = read.includes('-->');
+    const prose = read.replace(MARKED_CODE, '').toLowerCase();
+    this.closedTags = new Set(prose.match(/(?<=<\/)[a-z][\w-]*/g));
     this.roomForReferences = read.length + MAX_MARKDOWN_LENGTH;
     const tokens = super.lex(read);
     if (read.length < text.length) tokens.push({ type: UNREAD, raw: text.slice(read.length) });
@@ -103,9 +121,22 @@ export class CautiousLexer extends Lexer {
 
   /** Such a tag is a word of the prose. Read as HTML, it would take the Markdown behind it along. */
   beginsWithUnclosedTag(source: string): boolean {
-    if (/^ {0,3}<!--/.test(source)) return !this.closesComment;
+    if (/^ {0,3}<(?:\?|!(?!--))/.test(source)) return true;
     const name = /^ {0,3}<([a-z][\w-]*)/i.exec(source)?.[1]?.toLowerCase();
     return name !== undefined && !this.closedTags.has(name) && !standsAlone(source.trimStart());
+  }
+
+  /** So is the start of a comment or script whose next end stands in code, where it ends nothing. */
+  beginsWithEndlessHtml(source: string): boolean {
+    const end = HIDING_HTML.find(([start]) => start.test(source))?.[1];
+    if (!end) return false;
+    if (this.searchedLength > MAX_SEARCHED_LENGTH) return true;
+    const at = source.search(end);
+    const [paragraph = ''] = source.slice(Math.max(at, 0)).split(/\n[ \t]*\n/, 1);
+    this.searchedLength += at < 0 ? source.length : at + paragraph.length;
+    if (at < 0) return true;
+    const codes = source.slice(0, at + paragraph.length).matchAll(ANY_CODE);
+    return [...codes].some(({ 0: code, index }) => index <= at && at < index + code.length);
   }
 
   private takeNested(length: number): boolean {

@@ -88,6 +88,63 @@ test.each([
   }
 });
 
+const fence = (end: string) => `\`\`\`\n${end} code\n\`\`\``;
+const inside = (lead: string, text: string) => text.replace(/^/gm, lead);
+const CODES: [kind: string, write: (end: string) => string][] = [
+  ['a fence', fence],
+  ['a fence of tildes', (end) => `~~~~ lua\n~~~\n${end} code\n~~~~`],
+  [
+    'a fence in a list',
+    (end) => `- item\n\n${inside('  ', fence(end))}\n\n1. ${inside('   ', fence(end)).trim()}`,
+  ],
+  ['a fence in a quote', (end) => inside('> ', fence(end))],
+  ['an open fence in a quote', (end) => `> \`\`\`\n> open\n\n${fence(end)}`],
+  ['indented code', (end) => `    ${end} code\n\n\t${end} code`],
+  ['inline code', (end) => `This \`${end} code\` and\nthis \`\`a \` b\n${end} code\`\``],
+];
+
+test.each([
+  ['<Script>', '</Script>'],
+  ['<pre>', '</pre>'],
+  ['<style>', '</style>'],
+  ['<textarea>', '</script>'],
+  ['<!--', '-->'],
+  ['<?lua', '?>'],
+  ['<!Note', '>'],
+  ['<![CDATA[', ']]>'],
+])('a paragraph that begins with %s is not ended by %s in code', (start, end) => {
+  for (const [kind, write] of CODES) {
+    const drawn = draw(`First ${end}\n\n${start} of the **shop**\n\n*Middle*\n\n${write(end)}\n\n**Last**`);
+    const codes = [...drawn.querySelectorAll('code')].map((code) => code.textContent);
+    expect(codes.join('\n'), kind).toContain(`${end} code`);
+    expect(drawn.textContent, kind).toContain(`${start} of the shop`);
+    expect(drawn.querySelector('em')?.textContent, kind).toBe('Middle');
+    expect(drawn.lastElementChild?.innerHTML, kind).toBe('<strong>Last</strong>');
+  }
+  const open = draw(`${start} **it**\n\n\`\`\`\n${end} code`);
+  expect([...open.children].map(({ textContent }) => textContent)).toEqual([`${start} it`, `${end} code`]);
+});
+
+test('a tag that only code closes leaves the Markdown behind it alone', () => {
+  for (const [kind, write] of CODES.filter(([kind]) => kind !== 'indented code')) {
+    const drawn = draw(`<Frame> of the **shop**\n\n${write('</Frame>')}`);
+    expect(drawn.querySelector('strong')?.textContent, kind).toBe('shop');
+  }
+});
+
+test('what is closed outside code stays hidden, with the code in it', () => {
+  for (const [start, end] of [
+    ['<!--', '-->'],
+    ['<script>', '</script>'],
+    ['<style>', '</style>'],
+  ]) {
+    const drawn = draw(`Before\n\n${start}\n\n${fence('x')}\n\n\`y\`\n${end}\n\nAfter`);
+    expect(drawn.textContent.replace(/\s+/g, ' ').trim(), start).toBe('Before After');
+  }
+  expect(draw('One <!-- two `x` --> three').textContent.trim()).toBe('One  three');
+  expect(draw('<pre>\n**a**\n\n  b\n</pre>').querySelector('pre')?.textContent).toBe('**a**\n\n  b\n');
+});
+
 test('a tag is not closed by one that stands in code', () => {
   expect(draw('A <title> ends with `</title>`.').textContent.trim()).toBe('A <title> ends with </title>.');
 });

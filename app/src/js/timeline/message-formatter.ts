@@ -57,17 +57,19 @@ const COMMON: MarkedExtension = {
 };
 
 /** For a tokenizer of tags: false leaves the source to the usual one, and undefined makes it text. */
-function passUnlessProse(lexer: Lexer, source: string): false | undefined {
-  return lexer instanceof CautiousLexer && lexer.beginsWithUnclosedTag(source) ? undefined : false;
+function passUnlessProse(lexer: Lexer, source: string, canHide: boolean): false | undefined {
+  if (!(lexer instanceof CautiousLexer)) return false;
+  const isProse = lexer.beginsWithUnclosedTag(source) || (canHide && lexer.beginsWithEndlessHtml(source));
+  return isProse ? undefined : false;
 }
 
 const messages = new Marked(COMMON, {
   tokenizer: {
     html(source) {
-      return passUnlessProse(this.lexer, source);
+      return passUnlessProse(this.lexer, source, true);
     },
     tag(source) {
-      return passUnlessProse(this.lexer, source);
+      return passUnlessProse(this.lexer, source, source.startsWith('<!--'));
     },
   },
 });
