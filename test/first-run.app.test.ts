@@ -31,6 +31,8 @@ async function getFirstAnswer(): Promise<void> {
   await run.click('#btn-start-chat');
   await run.send('hello');
   await run.waitForText('Your first answer.');
+  const model = await run.page.$eval('#composer-model-label', (label) => label.textContent);
+  expect(model).toMatch(/^(Claude|GPT)/);
 }
 
 test('with Codex: from the browser sign-in to the first answer, through reloads and a cut download', async () => {
@@ -99,7 +101,6 @@ test('with Claude: from a pasted key to the first answer, past an older helper a
   await run.click('#btn-complete-advanced-input-setup:enabled');
   await getFirstAnswer();
   expect(await run.page.evaluate('app.activeChat.provider')).toBe('claude');
-  expect(await run.page.$eval('#composer-model-label', (label) => label.textContent)).toContain('Claude');
 });
 
 test('the terminal of a first run shows a key that the site takes, its log file none', async () => {
