@@ -1,6 +1,7 @@
 import type { CommandHandler, Shell } from '../command.ts';
 import { basename } from '../paths.ts';
 import { compileGlob } from '../patterns/glob.ts';
+import { isPatternWorkDue } from '../patterns/work.ts';
 import { result, UnsupportedError } from '../results.ts';
 import { leadingInteger } from '../text.ts';
 
@@ -122,6 +123,7 @@ export const runFind: CommandHandler = async (shell, args) => {
     const found = await walkEntries(shell, root, options);
     if (found.length === 0) stderr += `find: '${root}': No such file or directory\n`;
     for (const { path, depth, isDirectory } of found) {
+      if (isPatternWorkDue()) await shell.yieldToUI();
       const hasType = options.type === undefined || isDirectory === (options.type === 'd');
       if (depth >= options.minDepth && hasType && hasName(path)) output += path + options.terminator;
     }

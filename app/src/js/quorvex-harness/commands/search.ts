@@ -114,7 +114,8 @@ function isAnswered({ options, matches }: Search): boolean {
 
 async function searchFolder(search: Search, files: readonly string[]): Promise<void> {
   const { shell, options, passesGlobs } = search;
-  const wanted = files.filter((file) => passesGlobs(file) && !shell.isBeingReplaced(file));
+  const passing = await filterPaths(shell, files, passesGlobs);
+  const wanted = passing.filter((file) => !shell.isBeingReplaced(file));
   for (const [file, answer] of readAhead(wanted, (path) => shell.readFile(path))) {
     await shell.yieldToUI();
     const text = await answer.catch((error: unknown) => skipUnlessText(search, file, error));
@@ -122,6 +123,15 @@ async function searchFolder(search: Search, files: readonly string[]): Promise<v
     await searchContent(search, search.namesAreBare ? relativePath('.', file) : file, text, true);
     if (isAnswered(search)) return;
   }
+}
+
+async function filterPaths(shell: Shell, paths: readonly string[], passes: PathTest): Promise<string[]> {
+  const passing: string[] = [];
+  for (const path of paths) {
+    if (isPatternWorkDue()) await shell.yieldToUI();
+    if (passes(path)) passing.push(path);
+  }
+  return passing;
 }
 
 /** The helper has only its message to tell us that a file isn't text. */
@@ -178,7 +188,7 @@ async function runRgFiles(
   for (const root of roots.length === 0 ? ['.'] : roots) {
     const { isDirectory } = await shell.stat(root);
     const files = isDirectory ? await walkFiles(shell, root, options) : [root];
-    for (const file of files.filter(passesGlobs)) {
+    for (const file of await filterPaths(shell, files, passesGlobs)) {
       output += (isDirectory ? relativePath(base, file) : file) + options.terminator;
     }
   }

@@ -29,6 +29,7 @@ export async function evaluateTestExpr(shell: ShellRunner, expr: TestNode | unde
       }
       const left = await testExprWord(shell, expr.left);
       const word = expr.right?.type === 'word' ? expr.right.word : undefined;
+      await shell.yieldToUI();
       if (expr.op === '=~') return matches(left, await expandPattern(shell, word, escapePattern));
       if (expr.op === '=' || expr.op === '==' || expr.op === '!=') {
         return casePatternMatches(await expandPattern(shell, word), left) !== (expr.op === '!=');
@@ -53,6 +54,7 @@ const BINARY_TESTS = /^(?:[=!<>]=?|=~|-\w\w)$/;
 /** The arguments of `test`. `!` binds closest, then `-a`, then `-o`. */
 export async function evaluateTestArgs(shell: ShellRunner, args: readonly string[]): Promise<boolean> {
   const [first = '', second = '', third = ''] = args;
+  await shell.yieldToUI();
   if (args.length <= 1) return first !== '';
   // `[ $unset = a ]` has lost its first operand, and fails in Bash.
   if (args.length === 2 && first !== '!')

@@ -230,6 +230,7 @@ async function runCase(
   for (const { op, patterns, statements } of node.items) {
     for (const pattern of patterns) {
       if (selected) break;
+      await shell.yieldToUI();
       selected = casePatternMatches(await expandPattern(shell, pattern), value);
     }
     if (!selected) continue;

@@ -1,6 +1,9 @@
-import type { FileClient } from '../command.ts';
+import type { Shell } from '../command.ts';
 import { toSlash, trimTrailingSlashes } from '../paths.ts';
 import { compileGlob, hasGlob } from '../patterns/glob.ts';
+import { isPatternWorkDue } from '../patterns/work.ts';
+
+type Files = Pick<Shell, 'listDir' | 'stat' | 'yieldToUI'>;
 
 /** A lone `[` is the test command, not a pattern, and isn't worth a look at the folder. */
 export function isFilePattern(text: string): boolean {
@@ -11,11 +14,7 @@ export function isFilePattern(text: string): boolean {
  * The paths that a pattern matches, sorted. Its backslashes separate folders, so none can protect a wildcard.
  * Unless `findsHidden`, a leading dot has to be written, or `rm -rf *` would take `.git` with it.
  */
-export async function expandGlob(
-  files: FileClient,
-  pattern: string,
-  findsHidden: boolean,
-): Promise<string[]> {
+export async function expandGlob(files: Files, pattern: string, findsHidden: boolean): Promise<string[]> {
   const segments = toSlash(pattern).split('/');
   const absolute = segments[0] === '' && segments.length > 1;
   const matches = await globSegments(
@@ -29,7 +28,7 @@ export async function expandGlob(
 }
 
 async function globSegments(
-  files: FileClient,
+  files: Files,
   base: string,
   [segment, ...rest]: readonly string[],
   findsHidden: boolean,
@@ -46,6 +45,7 @@ async function globSegments(
   const matches = compileGlob(segment, 'segment');
   const paths: string[][] = [];
   for (const { name } of await files.listDir(base)) {
+    if (isPatternWorkDue()) await files.yieldToUI();
     if (!matches(name) || (name.startsWith('.') && !segment.startsWith('.') && !findsHidden)) continue;
     paths.push(await globSegments(files, joinSlash(base, name), rest, findsHidden));
   }

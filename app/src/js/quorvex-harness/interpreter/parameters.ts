@@ -23,6 +23,7 @@ export async function expandParam(shell: ShellRunner, part: ParameterPart): Prom
   if (op === '') return text;
   if (isList) return refuse(`\${${name}${op}...}`);
   if (op === ':') return sliceText(shell, part, text);
+  if (/^[#%/]/.test(op)) await shell.yieldToUI();
   if (/^[#%]/.test(op)) return trimText(text, op, await expandPattern(shell, part.value));
   if (op.startsWith('/')) return replaceText(shell, part, text);
   if (!/^[\^,]/.test(op) || part.value?.parts.length) return refuse(`\${${name}${op}...}`);

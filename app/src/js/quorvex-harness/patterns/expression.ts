@@ -15,6 +15,9 @@ const MAX_STEPS = 20_000_000;
 
 const STEPS_PER_CALL = 20;
 
+/** How much of the worst case counts as work done: few lines come near it, and after one that does a pause is due. */
+const NOTED_PART = 0.1;
+
 /**
  * A regular expression that can't run away. Nothing can interrupt the engine's own matching, so a text that may take
  * it too long goes the slower way that counts its steps.
@@ -38,8 +41,10 @@ export class Expression {
     this.native = new RegExp(source, `g${flags}`);
     this.pattern = readPattern(source);
     this.growth = growthOf(this.pattern.tree);
-    const { doubles, power, ways, chooses } = this.growth;
-    this.maxLength = doubles ? -1 : (MAX_STEPS / ways) ** (1 / power) - power;
+    const { doubles, power, ways, steps, chooses } = this.growth;
+    const lengthFor = (worst: number, growsWith: number) =>
+      (MAX_STEPS / worst) ** (1 / growsWith) - growsWith;
+    this.maxLength = doubles ? -1 : Math.max(lengthFor(ways * steps, power), lengthFor(ways, power + 1));
     this.longest = longest && chooses;
   }
 
@@ -59,8 +64,10 @@ export class Expression {
 
   private leavesToEngine(length: number): boolean {
     if (length > this.maxLength) return false;
-    const { ways, power } = this.growth;
-    notePatternWork(STEPS_PER_CALL + (ways > 1 || power > 1 ? ways * length ** power : 0));
+    const { ways, power, steps } = this.growth;
+    const isPlain = power === 1 && ways * steps < STEPS_PER_CALL;
+    const worst = isPlain ? 0 : ways * Math.min(steps, length) * length ** power;
+    notePatternWork(STEPS_PER_CALL + worst * NOTED_PART);
     return true;
   }
 

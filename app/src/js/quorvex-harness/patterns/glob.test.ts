@@ -17,10 +17,14 @@ test.each<[string, GlobKind, string, boolean]>([
   ['a/**/b*c', 'path', 'a/x/b/c', false],
   ['**', 'segment', 'a/b', false],
   ['a*a*b', 'value', 'aab-aab', true],
+  ['a[*]b[[]', 'value', 'a*b[', true],
+  ['*[^a]?b', 'value', '🙂🙂🙂b', true],
 ])('glob %s as a %s on %s: %s', (glob, kind, text, matches) => {
   expect(compileGlob(glob, kind)(text)).toBe(matches);
 });
 
 test('many wildcards do not run away', () => {
-  expect(compileGlob(`${'*a'.repeat(20)}*b`, 'value')('a'.repeat(100_000))).toBe(false);
+  expect(compileGlob(`${'*a'.repeat(20)}*b`, 'value')('a'.repeat(20_000))).toBe(false);
+  const costly = compileGlob(`*${'a'.repeat(1_000)}b*`, 'value');
+  expect(() => costly('a'.repeat(1_000_000))).toThrow('pattern too costly for this line');
 });

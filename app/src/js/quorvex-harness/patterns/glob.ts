@@ -1,5 +1,6 @@
 import { refuse } from '../results.ts';
 import { compilePattern, escapePattern, PatternError, sedRegexToPattern } from './regex.ts';
+import { checkPatternLength, checkSearchTime, notePatternWork, STEPS_PER_CHECK } from './work.ts';
 
 /**
  * What a wildcard may match: `segment` stops at slashes, `value` (a `case` pattern) stops at nothing, and `path`
@@ -27,6 +28,7 @@ export function escapeGlob(text: string): string {
 
 /** A glob of the kind `value` as a regular expression, for who needs to know where it matches. */
 export function globToPattern(glob: string, shortest = false): string {
+  checkPatternLength(glob);
   return glob.replace(GLOB_PARTS, (part) => {
     if (part.startsWith('*')) return shortest ? '[^]*?' : '[^]*';
     if (part === '?') return '[^]';
@@ -49,8 +51,14 @@ export function hasGlob(text: string): boolean {
 
 /** The test of a whole text against a glob, case-sensitive. */
 export function compileGlob(glob: string, kind: GlobKind): (text: string) => boolean {
+  // Two whole files may be compared in this way. `escapeGlob` has made sets of what was quoted.
+  if (!hasGlob(glob.replace(/\[[*?[]\]/g, ''))) {
+    const literal = glob.replace(/\[(.)\]/g, '$1');
+    return (text) => text === literal;
+  }
+  checkPatternLength(glob);
   const tokens = readTokens(glob, kind);
-  return (text) => matchesGlob(tokens, /[\uD800-\uDFFF]/.test(text) ? [...text] : text);
+  return (text) => matchesGlob(tokens, text);
 }
 
 /** The pattern of a `case`, or of `==` between double brackets. */
@@ -87,14 +95,21 @@ function readSet(source: string): (character: string) => boolean {
  * Goes through text and glob side by side. After a mismatch only the latest run takes one character more: what an
  * earlier one could reach, the later one reaches as well, unless a slash stops it.
  */
-function matchesGlob(tokens: readonly Token[], text: ArrayLike<string>): boolean {
+function matchesGlob(tokens: readonly Token[], text: string): boolean {
   let at = 0;
   let index = 0;
   let shallow: Retry | undefined;
   let deep: Retry | undefined;
+  let steps = 0;
+  let endsAt = 0;
   while (index < text.length) {
+    if (++steps === STEPS_PER_CHECK) {
+      notePatternWork(steps);
+      steps = 0;
+      endsAt = checkSearchTime(endsAt, 'pattern');
+    }
     const token = tokens[at];
-    const character = text[index] ?? '';
+    const character = characterAt(text, index);
     if (token?.run) {
       at++;
       if (token.deep) {
@@ -103,15 +118,21 @@ function matchesGlob(tokens: readonly Token[], text: ArrayLike<string>): boolean
       } else shallow = { token: at, index };
     } else if (token?.matches(character)) {
       at++;
-      index++;
+      index += character.length;
     } else {
       if (shallow && text[shallow.index] === '/') shallow = undefined;
       const retry = shallow ?? deep;
-      if (!retry) return false;
-      retry.index++;
+      if (!retry) break;
+      retry.index += characterAt(text, retry.index).length;
       at = retry.token;
       index = retry.index;
     }
   }
-  return tokens.slice(at).every((token) => token.run);
+  notePatternWork(steps);
+  return index === text.length && tokens.slice(at).every((token) => token.run);
+}
+
+function characterAt(text: string, index: number): string {
+  const isPair = (text.codePointAt(index) ?? 0) > 0xffff;
+  return isPair ? text.slice(index, index + 2) : text.charAt(index);
 }

@@ -3,10 +3,7 @@ import type { PatternMatch } from './expression.ts';
 import { type Fork, type Instruction, type Look, PatternProgram } from './pattern-program.ts';
 import type { ReadPattern } from './pattern-tree.ts';
 import { RetryStack } from './retry-stack.ts';
-import { notePatternWork } from './work.ts';
-
-/** Stands for the character after the last one. */
-const END_OF_TEXT = -1;
+import { checkSearchTime, notePatternWork, STEPS_PER_CHECK } from './work.ts';
 
 /** 32 MB of memory for one text. */
 const MAX_MARKS = 2 ** 28;
@@ -30,6 +27,9 @@ export class LinearPattern {
   private marks = new Uint32Array(0);
   private highestMark = 0;
   private steps = 0;
+  /** How many steps may be taken until the next look at the clock. */
+  private checkAt = 0;
+  private endsAt = 0;
   /** The pattern's own, then one for each look inside the other. */
   private readonly retries: RetryStack[] = [];
   private depth = 0;
@@ -56,22 +56,25 @@ export class LinearPattern {
   /** With `longest`, of all matches that begin leftmost the longest, not the first. */
   exec(text: string, from: number, longest = false): PatternMatch | null {
     this.clearMarks((text.length - from + 1) * this.program.splitCount);
-    const { firstCharacters } = this.program;
+    const { canBegin } = this.program;
     this.text = text;
     this.from = from;
     this.steps = 0;
+    this.checkAt = STEPS_PER_CHECK;
+    this.endsAt = 0;
     this.depth = 0;
     this.captures.fill(-1);
     let found: PatternMatch | null = null;
     const accept = (end: number) => {
+      this.steps += this.groupCount;
       if (!found || end > found.end) found = this.toMatch(text, this.captures);
       return !longest || end === text.length;
     };
     for (let start = from; !found && start <= text.length; ) {
-      const code = this.codeAt(text, start) ?? END_OF_TEXT;
+      const code = this.codeAt(text, start);
       // Most places can't begin a match, and one look tells.
-      if (firstCharacters?.[code] !== 0) this.matchAt(0, start, accept);
-      start += code > 0xffff ? 2 : 1;
+      if (!canBegin || (code !== undefined && canBegin(code))) this.matchAt(0, start, accept);
+      start += (code ?? 0) > 0xffff ? 2 : 1;
     }
     notePatternWork(this.steps);
     return found;
@@ -88,7 +91,7 @@ export class LinearPattern {
 
   /** Only what the last search touched has to be cleared, so many matches in one text stay quick. */
   private clearMarks(needed: number): void {
-    if (needed > MAX_MARKS) throw new ShellError('line too long for this regular expression');
+    if (needed > MAX_MARKS) throw new ShellError('line too long for this regular expression', 2);
     const words = Math.ceil(needed / 32);
     if (this.marks.length < words) this.marks = new Uint32Array(words);
     else this.marks.fill(0, 0, (this.highestMark >>> 5) + 1);
@@ -125,7 +128,7 @@ export class LinearPattern {
     let at = first;
     let index = start;
     while (true) {
-      if (++this.steps > MAX_STEPS) throw new ShellError('regular expression too costly for this line', 2);
+      if (++this.steps > this.checkAt) this.checkCost();
       const instruction = instructions[at];
       let goesOn = false;
       switch (instruction?.op) {
@@ -181,6 +184,7 @@ export class LinearPattern {
           break;
         case 'forget':
           goesOn = true;
+          this.steps += (instruction.to - instruction.from) * SCAN_STEP;
           for (let slot = 2 * instruction.from; slot < 2 * instruction.to; slot++) {
             retries.push(~slot, captures[slot] ?? -1);
             captures[slot] = -1;
@@ -200,6 +204,12 @@ export class LinearPattern {
         }
       }
     }
+  }
+
+  private checkCost(): void {
+    if (this.steps > MAX_STEPS) throw new ShellError('regular expression too costly for this line', 2);
+    this.endsAt = checkSearchTime(this.endsAt, 'regular expression');
+    this.checkAt = Math.min(this.steps + STEPS_PER_CHECK, MAX_STEPS);
   }
 
   private emptyRetries(): RetryStack {

@@ -44,8 +44,8 @@ export class PatternProgram {
   splitCount = 0;
   /** Two for each group, then one for the start of each optional round. */
   slotCount: number;
-  /** Which ASCII characters can begin a match; `undefined` when it may consist of none at all. */
-  readonly firstCharacters: Uint8Array | undefined;
+  /** Whether a match can begin with a character; `undefined` when it may consist of none at all. */
+  readonly canBegin: CharacterTest | undefined;
   private round = -1;
   private readonly tests = new Map<string, CharacterTest>();
 
@@ -56,18 +56,14 @@ export class PatternProgram {
     this.slotCount = 2 * groupCount;
     this.add({ type: 'group', number: 0, item: tree });
     this.instructions.push({ op: 'match' });
-    const tests = this.firstTests(0, new Set());
-    if (tests) {
-      this.firstCharacters = Uint8Array.from({ length: 128 }, (_, code) =>
-        Number(tests.some((test) => test(code))),
-      );
-    }
+    const tests = this.firstTests();
+    if (tests) this.canBegin = remembering((code) => tests.some((test) => test(code)));
   }
 
   private add(node: PatternNode): void {
     const { instructions } = this;
     // Repetitions inside each other multiply.
-    if (instructions.length > MAX_INSTRUCTIONS) throw new ShellError('regular expression too large');
+    if (instructions.length > MAX_INSTRUCTIONS) throw new ShellError('regular expression too large', 2);
     switch (node.type) {
       case 'character':
         instructions.push({ op: 'character', test: this.testOf(node.source) });
@@ -102,49 +98,53 @@ export class PatternProgram {
     }
   }
 
-  /** What can be the first character from here on, or `undefined` when a match needs none. */
-  private firstTests(at: number, seen: Set<number>): CharacterTest[] | undefined {
-    if (seen.has(at)) return [];
-    seen.add(at);
-    const instruction = this.instructions[at];
-    switch (instruction?.op) {
-      case undefined:
-      case 'match':
-      case 'reference':
-        return undefined;
-      case 'look':
-        return this.firstTests(instruction.next, seen);
-      case 'character':
-        return [instruction.test];
-      case 'run': {
-        const next = this.firstTests(at + 1, seen);
-        return next && [instruction.test, ...next];
+  /** What can be the first character, or `undefined` when a match needs none. */
+  private firstTests(): CharacterTest[] | undefined {
+    const tests = new Set<CharacterTest>();
+    const places = new Set([0]);
+    // This loop also comes to the places that it adds.
+    for (const at of places) {
+      const instruction = this.instructions[at];
+      switch (instruction?.op) {
+        case undefined:
+        case 'match':
+        case 'reference':
+          return undefined;
+        case 'look':
+          places.add(instruction.next);
+          break;
+        case 'character':
+          tests.add(instruction.test);
+          break;
+        case 'run':
+          tests.add(instruction.test);
+          places.add(at + 1);
+          break;
+        case 'jump':
+          places.add(instruction.to);
+          break;
+        case 'split':
+          places.add(instruction.first).add(instruction.second);
+          break;
+        default:
+          places.add(at + 1);
       }
-      case 'jump':
-        return this.firstTests(instruction.to, seen);
-      case 'split': {
-        const first = this.firstTests(instruction.first, seen);
-        const second = first && this.firstTests(instruction.second, seen);
-        return second && [...first, ...second];
-      }
-      default:
-        return this.firstTests(at + 1, seen);
     }
+    return [...tests];
   }
 
-  private addChoice([first, ...others]: readonly PatternNode[]): void {
-    if (!first) return;
-    if (others.length === 0) {
-      this.add(first);
-      return;
+  private addChoice(items: readonly PatternNode[]): void {
+    const jumps: Extract<Instruction, { op: 'jump' }>[] = [];
+    for (const item of items.slice(0, -1)) {
+      const split = this.addSplit();
+      this.add(item);
+      const jump = { op: 'jump' as const, to: 0 };
+      jumps.push(jump);
+      this.instructions.push(jump);
+      split.second = this.instructions.length;
     }
-    const split = this.addSplit();
-    this.add(first);
-    const jump: Instruction = { op: 'jump', to: 0 };
-    this.instructions.push(jump);
-    split.second = this.instructions.length;
-    this.addChoice(others);
-    jump.to = this.instructions.length;
+    for (const item of items.slice(-1)) this.add(item);
+    for (const jump of jumps) jump.to = this.instructions.length;
   }
 
   private addRepeat({ item, least, most, greedy, groups }: Extract<PatternNode, { type: 'repeat' }>): void {
@@ -152,7 +152,12 @@ export class PatternProgram {
       if (groups.to > groups.from) this.instructions.push({ op: 'forget', ...groups });
       this.add(item);
     };
-    for (let count = 0; count < least; count++) round();
+    for (let count = 0; count < least; count++) {
+      const start = this.instructions.length;
+      round();
+      // However many rounds of nothing there are, they come to nothing.
+      if (this.instructions.length === start) break;
+    }
     if (item.type === 'character' && greedy && most === Number.POSITIVE_INFINITY) {
       this.instructions.push({ op: 'run', test: this.testOf(item.source), ...this.newFork() });
       return;
@@ -197,10 +202,22 @@ export class PatternProgram {
     const known = this.tests.get(source);
     if (known) return known;
     const expression = new RegExp(`^(?:${source})$`, this.flags);
-    const matches = (code: number) => expression.test(String.fromCodePoint(code));
-    const ascii = Uint8Array.from({ length: 128 }, (_, code) => Number(matches(code)));
-    const test = (code: number) => (code < 128 ? ascii[code] === 1 : matches(code));
+    const test = remembering((code) => expression.test(String.fromCodePoint(code)));
     this.tests.set(source, test);
     return test;
   }
+}
+
+/** The same test, but each character is looked up only once. */
+function remembering(test: CharacterTest): CharacterTest {
+  const ascii: (boolean | undefined)[] = new Array(128).fill(undefined);
+  const others = new Map<number, boolean>();
+  return (code) => {
+    const known = code < 128 ? ascii[code] : others.get(code);
+    if (known !== undefined) return known;
+    const matches = test(code);
+    if (code < 128) ascii[code] = matches;
+    else others.set(code, matches);
+    return matches;
+  };
 }

@@ -155,11 +155,23 @@ export interface PatternGrowth {
   doubles: boolean;
   /** Otherwise it grows with this power of the length, */
   power: number;
-  /** times the ways through the alternatives and short repetitions. */
+  /** times the ways through the alternatives and short repetitions, */
   ways: number;
+  /** times the steps on one way, long repetitions aside. A way can't take more steps than the text has characters. */
+  steps: number;
   /** The pattern has alternatives. */
   chooses: boolean;
 }
+
+/** The engine compares plain characters several at once. */
+const STEPS_PER_CHARACTER = 1 / 8;
+
+/** A set of all alphabets is that slow. */
+const STEPS_PER_ALPHABETS = 10;
+
+/** With each such set in a row the engine takes twice as long to compile the pattern. Those in looks count less. */
+const MAX_ALPHABETS = 4;
+const ALPHABETS_IN_LOOK = 1 / 8;
 
 export function growthOf(tree: PatternNode): PatternGrowth {
   const growth = { doubles: false, power: 1, chooses: false };
@@ -188,6 +200,32 @@ export function growthOf(tree: PatternNode): PatternGrowth {
       }
     }
   };
+  let alphabets = 0;
+  const stepsThrough = (node: PatternNode, inLook: boolean): number => {
+    switch (node.type) {
+      case 'character':
+        if (!node.source.includes('\\p')) return STEPS_PER_CHARACTER;
+        alphabets += inLook ? ALPHABETS_IN_LOOK : 1;
+        return STEPS_PER_ALPHABETS;
+      case 'assertion':
+      case 'reference':
+        return 0;
+      case 'sequence':
+        return node.items.reduce((steps, item) => steps + stepsThrough(item, inLook), 0);
+      case 'choice':
+        return node.items.reduce((steps, item) => Math.max(steps, stepsThrough(item, inLook)), 0);
+      case 'group':
+        return stepsThrough(node.item, inLook);
+      case 'look':
+        return stepsThrough(node.item, true);
+      case 'repeat': {
+        const steps = stepsThrough(node.item, inLook);
+        return node.most > 1 && node.most <= 10 ? node.most * Math.max(1, steps) : steps;
+      }
+    }
+  };
   const ways = waysThrough(tree, false);
-  return { ...growth, ways };
+  const steps = Math.max(1, stepsThrough(tree, false));
+  growth.doubles ||= alphabets > MAX_ALPHABETS;
+  return { ...growth, ways, steps };
 }

@@ -3,6 +3,7 @@
  * would run away.
  */
 import { Expression, type PatternMatch } from './expression.ts';
+import { checkPatternLength } from './work.ts';
 
 export type { PatternMatch };
 
@@ -25,6 +26,7 @@ export interface PatternOptions {
 
 /** Compiles a pattern of the ECMA-262 grammar: one line, no Unicode mode. Throws `PatternError`. */
 export function compilePattern(source: string, options: PatternOptions = {}): Pattern {
+  checkPatternLength(source);
   const flags = options.ignoreCase ? 'i' : '';
   const byUnit = compileByUnit(source, flags, options.longest);
   let byCharacter: Expression | undefined;
@@ -117,6 +119,7 @@ export function* matchAll(pattern: Pattern, text: string): Generator<PatternMatc
 
 /** The pattern that matches a text literally. */
 export function escapePattern(text: string): string {
+  checkPatternLength(text);
   return text.replace(/[\\^$+?.()|{}[\]*]/g, '\\$&');
 }
 
@@ -157,6 +160,7 @@ const SED_POSIX_CLASSES = [
  * `PatternError` for a character class that isn't known, since it would pass for a set of its letters.
  */
 export function sedRegexToPattern(pattern: string, extended: boolean): string {
+  checkPatternLength(pattern);
   let source = pattern;
   for (const [name, members] of SED_POSIX_CLASSES) source = source.replaceAll(name, () => members);
   const unknown = /\[:[a-z]+:\]/.exec(source)?.[0];
