@@ -109,6 +109,7 @@ tail -n 1 f >> f; sed -n 2p csv >> csv; grep -c a dos >> dos
 cp f f csv src/; rm f csv; mv src/f open src; rm src/keep.lua
 grep 'one|zzz' f; if [ $? -eq 0 ]; then rm f; fi; g() { grep 'one|zzz' f; return; }; g; s=$?; ((s)) || rm csv; g > /dev/null; case $? in 1) rm dos;; esac
 set -e; grep -n two f; rm csv; (grep 'one|zzz' f); rm f
+set -e; g() { grep 'one|zzz' f && echo found; }; g; rm f
 set -o pipefail; grep 'one|zzz' f | head; [ $? -eq 0 ] && rm f; grep 'one|zzz' f | tail && rm csv; grep -l 'one|two' f | head | while read x; do rm "$x"; done
 cd build; rm -rf *; cp .k* y; echo * > ../o
 sed -i s/one/1/ f; grep '1|zzz' f | head; find . -not -name x | head -n 1
@@ -246,6 +247,13 @@ awk '{print $NF}' f && rm f; echo done
 find . -not -name f | head; sed -i '1i x' f; cat f
 grep -f csv f && rm f; ls
 diff -b f csv; [ $? -eq 0 ] || rm f
+run() { timeout 5 "$@"; }; run cp f csv; rm f
+timeout 5 grep -q one f || rm f
+seq 3 | xargs -I{} touch {}; ls
+time rm f; ls
+awk '{print $1 > "o"}' f; ls
+sed 's/one/1/w o' f; ls
+for x in none f; do [ -e $x ] && awk '{print $NF}' $x && rm $x; done; ls
 `),
 )('refused before anything is written: %s', async (line) => {
   for (const script of [line, `${line}; touch later`]) {
@@ -256,7 +264,26 @@ diff -b f csv; [ $? -eq 0 ] || rm f
   }
 });
 
-test('an option that was left out of something only shown stops no later write', async () => {
-  const { files } = await runInHarness(FILES, 'ls -t | head -n 3; git log | head; sort -k2 f; touch later');
+test.each(
+  linesOf(String.raw`
+ls -t | head -n 3; git log | head; sort -k2 f; touch later
+date; rg -t lua x src; touch later; echo "exit: $?"
+stat f || true; hash rojo 2> /dev/null || echo none; touch later
+if stat f > /dev/null; then echo yes; else echo no; fi; touch later
+grep -oP 'e\Kt' f | wc -l; timeout 5 grep one f | head; touch later
+`),
+)('what was left out of something only shown stops no later write: %s', async (line) => {
+  const { files, exitCode } = await runInHarness(FILES, line);
   expect(files).toHaveProperty('later');
+  expect(exitCode).toBe(0);
+});
+
+test.each(
+  linesOf(`
+find . -not -name x | head; rg touch src; for x in src/*.lua; do sort $x; sed -n 1p $x; done
+if [ -e none ]; then rm none; fi; [ -e none ] && rm none; awk '{print $NF}' f; ls
+timeout 5 ls; ls 2>&1 | tee /dev/null
+`),
+)('a script that changes nothing is not told that a change is missing: %s', async (line) => {
+  expect(await runInHarness(FILES, line)).toMatchObject({ exitCode: 0, complains: true });
 });

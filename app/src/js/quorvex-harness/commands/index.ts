@@ -41,5 +41,5 @@ export async function dispatchCommand(
 ): Promise<CommandResult> {
   const plain = plainName(name);
   const command = commands.get(plain);
-  return command ? command(shell, args, input, plain) : answerMissingCommand(shell, name);
+  return command ? command(shell, args, input, plain) : answerMissingCommand(shell, name, args);
 }

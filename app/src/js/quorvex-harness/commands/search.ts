@@ -3,7 +3,7 @@ import { readAll } from '../input.ts';
 import { relativePath, trimTrailingSlashes } from '../paths.ts';
 import { compileGlob } from '../patterns/glob.ts';
 import { isPatternWorkDue } from '../patterns/work.ts';
-import { result, UnsupportedError } from '../results.ts';
+import { result } from '../results.ts';
 import { lineBatches } from './batches.ts';
 import { readAhead } from './read-ahead.ts';
 import { matchesNameFilters, matchesSearchGlobs, type PathTest } from './search-globs.ts';
@@ -55,7 +55,7 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const matcher = buildSearchMatcher(command, patterns, options, decides && !shell.onlyReads);
   if (typeof matcher === 'string') {
     // The real one may well know it, and then `grep … || echo x >> f` goes by its answer.
-    if (decides) throw new UnsupportedError(`${command}: ${matcher}`, 2);
+    if (decides) shell.distrust(`this pattern of ${command}`);
     return result('', `${command}: ${matcher}\n`, 2);
   }
   const search: Search = {

@@ -13,7 +13,7 @@ const runCommandBuiltin: CommandHandler = (shell, args, input) => {
   if (args[0] === '-v' || args[0] === '-V') return listSupported(shell, args.slice(1));
   const [name, ...rest] = args[0] === '--' ? args.slice(1) : args;
   if (name === undefined) return result();
-  if (name === 'command' || !shell.isSupportedCommand(name)) return answerMissingCommand(shell, name);
+  if (name === 'command' || !shell.isSupportedCommand(name)) return answerMissingCommand(shell, name, rest);
   return shell.dispatchCommand(name, rest, input);
 };
 
@@ -35,7 +35,7 @@ const runEnv: CommandHandler = async (shell, args, input) => {
   }
   const [command, ...rest] = args.slice(index);
   if (command === undefined) return result(formatEnv(new Map([...shell.env, ...values])));
-  if (!shell.isSupportedCommand(command)) return answerMissingCommand(shell, command);
+  if (!shell.isSupportedCommand(command)) return answerMissingCommand(shell, command, rest);
   return restoringVariables(shell.env, values.keys(), () => {
     for (const [name, value] of values) shell.env.set(name, value);
     return shell.dispatchCommand(command, rest, input);
@@ -97,7 +97,8 @@ const runXargs: CommandHandler = async (shell, args, input) => {
     return result('', '', 1);
   let exitCode = 0;
   for (const items of batches) {
-    if (name === 'xargs' || !shell.isSupportedCommand(name)) return answerMissingCommand(shell, name);
+    if (name === 'xargs' || !shell.isSupportedCommand(name))
+      return answerMissingCommand(shell, name, initial);
     await shell.yieldToUI();
     const filled = placeholder
       ? initial.map((argument) => argument.replaceAll(placeholder, () => items.join(' ')))

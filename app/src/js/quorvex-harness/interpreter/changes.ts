@@ -1,4 +1,4 @@
-import { isFileTool, plainName } from '../commands/missing.ts';
+import { changesFiles as namesChange } from '../commands/missing.ts';
 import { type NodeOf, type ShellNode, type ShellRedirect, type ShellWord, wordRaw } from '../syntax/tree.ts';
 
 type Redirected = NodeOf<'command' | 'redirected'>;
@@ -23,27 +23,18 @@ function isRedirected(part: object): part is Redirected {
   return 'redirects' in part;
 }
 
-/** They change files themselves, or run a text that may. */
-const CHANGERS = new Set('rm mv cp mkdir touch tee eval trap -delete'.split(' '));
-
-const CHANGING_OPTIONS: Readonly<Record<string, RegExp>> = { sed: /^-\w*i|^--i/, sort: /^-\w*o|^--o/ };
-
 function changesFiles(node: Redirected): boolean {
   if (node.redirects.some(writesFile)) return true;
-  if (node.type !== 'command') return false;
-  const [name, ...others] = node.args;
-  if (!name) return false;
-  // Any word may be the command of an `xargs` or `find -exec`.
-  const words = node.args.map((word) => plainName(wordRaw(word)));
-  if (isComputed(name) || isFileTool(words[0] ?? '') || words.some((word) => CHANGERS.has(word))) return true;
-  return words.some((word) => {
-    const options = Object.hasOwn(CHANGING_OPTIONS, word) ? CHANGING_OPTIONS[word] : undefined;
-    return options && others.some((other) => options.test(wordRaw(other)) || isComputed(other));
-  });
+  if (node.type !== 'command' || !node.args[0]) return false;
+  const [name, options, ...others] = node.args;
+  // `$RM f`, and `sed $IN_PLACE s/a/b/ f`
+  const isHidden = isComputed(name) || (wordRaw(name) === 'sed' && others.length > 0 && isComputed(options));
+  return isHidden || namesChange(node.args.map(wordRaw));
 }
 
-function isComputed({ quoted, parts: [first] }: ShellWord): boolean {
-  return !quoted && first !== undefined && first.type !== 'bare';
+function isComputed(word: ShellWord | undefined): boolean {
+  const first = word?.parts[0];
+  return !word?.quoted && first !== undefined && first.type !== 'bare';
 }
 
 function writesFile({ kind, target }: ShellRedirect): boolean {

@@ -8,6 +8,7 @@ import { refuse, result, UnsupportedError } from '../results.ts';
 import { type NodeOf, type ShellAssignment, type ShellNode, wordRaw } from '../syntax/tree.ts';
 import { restoreVariables, restoringVariables } from '../variables.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
+import { findChanges } from './changes.ts';
 import { evaluateTestExpr } from './conditions.ts';
 import {
   bounded,
@@ -30,6 +31,7 @@ export async function runSequence(
   shell: ShellRunner,
   nodes: readonly ShellNode[],
   input: CommandInput,
+  onDone?: (node: ShellNode) => void,
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
@@ -38,6 +40,7 @@ export async function runSequence(
   for (const node of nodes) {
     shell.checkTimeout();
     last = await runNode(shell, node, input);
+    onDone?.(node);
     output.add(last);
     if (isEnding(last)) break;
   }
@@ -59,7 +62,7 @@ async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput)
   const isShown = shell.onlyReads || (showsWords(shell, node) && node.redirects.length === 0);
   shell.statement = { input, stderr: '', exitCode: 0, isShown };
   const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.failAlone(error));
-  if (!shell.failure) shell.openChanges.delete(node);
+  if (!shell.failure && !shell.distrusted) shell.openChanges.delete(node);
   const stderr = shell.statement.stderr + outcome.stderr;
   shell.statement = outer;
   shell.lastExitCode = outcome.exitCode;
@@ -159,7 +162,11 @@ async function runList(
   for (const [index, { op, node }] of items.entries()) {
     if ((op === '&&' && last.exitCode !== 0) || (op === '||' && last.exitCode === 0)) continue;
     const run = () => runNode(shell, node, input);
-    last = await (index < items.length - 1 ? shell.testing(run) : run());
+    const later = items.slice(index + 1);
+    // After an `&&` the failure is still the answer of the whole list.
+    const answers = later.at(-1)?.op === '&&' && shell.flags.has('errexit');
+    const decides = answers || !onlyTell(shell, ...later.map((item) => item.node));
+    last = await (later.length > 0 ? shell.testing(run, decides) : run());
     output.add(last);
     if (isEnding(last)) break;
   }
@@ -168,6 +175,16 @@ async function runList(
 
 /** They succeed whatever they are fed, so `git status | head && …` decides nothing by it. */
 const VIEWERS = new Set('cat head tail sort uniq wc nl cut tr sed awk'.split(' '));
+
+/** Whatever `stat f || true` answers, the script goes on in the same way. */
+function onlyTell(shell: ShellRunner, ...nodes: readonly ShellNode[]): boolean {
+  return nodes.every((node) => {
+    if (node.type === 'block') return onlyTell(shell, ...node.statements);
+    const name = nameOf(node);
+    const tells = VIEWERS.has(name) || /^(?:echo|pwd|true|:)$/.test(name);
+    return tells && !shell.functions.has(name) && findChanges([node]).length === 0;
+  });
+}
 
 function nameOf(node: ShellNode | undefined): string {
   return node?.type === 'command' && node.args[0] ? wordRaw(node.args[0]) : '';
@@ -203,13 +220,17 @@ async function runPipeline(
   output.add(last);
   // Whatever went through the pipes has only been shown.
   const decides = shell.statusIsUsed && (shell.flags.has('pipefail') || !VIEWERS.has(nameOf(lastStage)));
-  if (!shell.outputIsUsed && !decides) shell.distrusted = distrusted;
+  // `seq 3 | xargs touch` has not been carried out, though.
+  const isDone =
+    shell.distrusted === distrusted || !findChanges(commands).some((change) => shell.openChanges.has(change));
+  if (!shell.outputIsUsed && !decides && isDone) shell.distrusted = distrusted;
   return output.finish({ ...last, exitCode: last.exitCode || (shell.flags.has('pipefail') ? failure : 0) });
 }
 
 async function runIf(shell: ShellRunner, node: NodeOf<'if'>, input: CommandInput): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
-  const condition = await shell.testing(() => runSequence(shell, node.condition, input));
+  const decides = !onlyTell(shell, ...node.thenStatements, ...node.elseStatements);
+  const condition = await shell.testing(() => runSequence(shell, node.condition, input), decides);
   output.add(condition);
   if (isEnding(condition)) return output.finish(condition);
   const branch = condition.exitCode === 0 ? node.thenStatements : node.elseStatements;

@@ -34,6 +34,9 @@ export interface RunnerOptions {
 /** Function calls and `eval` inside each other; the page's own stack would bear several times as many. */
 const MAX_NESTING = 200;
 
+/** `; echo "exit: $?"` goes by nothing. */
+const SHOWN_STATUS = /(?<=^|[;&\n])\s*echo [^;&|<>()`\n]*(?=[;&\n]|$)/g;
+
 const READING_OPERATIONS: readonly string[] = ['read_file', 'list_dir', 'stat'];
 
 /** What the substitutions in the words of one statement read and leave behind. */
@@ -60,6 +63,8 @@ export class ShellRunner extends FileRequests {
   statement: Statement = { input: noInput(), stderr: '', exitCode: 0, isShown: true };
   /** A failure here is an answer that the script asks for, so `set -e` lets it pass. */
   isTesting = false;
+  /** More than what a reader is told goes by that answer. */
+  private testDecides = false;
   outputIsUsed = false;
   /** An answer in use has left out this form. */
   distrusted: UnsupportedError | undefined;
@@ -120,12 +125,19 @@ export class ShellRunner extends FileRequests {
     const statements = parseScript(prepareCommand(commandLine));
     for (const change of findChanges(statements)) this.openChanges.add(change);
     this.onlyReads &&= this.openChanges.size === 0;
-    this.readsStatus ||= /\$\{?\?/.test(commandLine);
-    return this.nested(() => runSequence(this, statements, input));
+    this.readsStatus ||= /\$\{?\?/.test(commandLine.replace(SHOWN_STATUS, ''));
+    return this.nested(() => runSequence(this, statements, input, (done) => this.settleChanges(done)));
+  }
+
+  /** What a statement has passed over for reasons of its own, Bash would have passed over too. */
+  private settleChanges(done: ShellNode): void {
+    if (this.failure || this.distrusted || done.type === 'funcdecl') return;
+    for (const change of findChanges([done])) this.openChanges.delete(change);
   }
 
   get statusIsUsed(): boolean {
-    return !this.onlyReads && (this.isTesting || this.readsStatus || this.flags.has('errexit'));
+    const exits = this.flags.has('errexit') && !this.isTesting;
+    return !this.onlyReads && (this.testDecides || this.readsStatus || exits);
   }
 
   distrust(form: string): void {
@@ -199,14 +211,15 @@ export class ShellRunner extends FileRequests {
     }
   }
 
-  /** Runs a condition. */
-  async testing(action: () => Promise<CommandResult>): Promise<CommandResult> {
-    const { isTesting } = this;
+  /** Runs a condition. It `decides` unless a reader is merely told something else by it. */
+  async testing(action: () => Promise<CommandResult>, decides = true): Promise<CommandResult> {
+    const { isTesting, testDecides } = this;
     this.isTesting = true;
+    this.testDecides ||= decides;
     try {
       return await action();
     } finally {
-      this.isTesting = isTesting;
+      Object.assign(this, { isTesting, testDecides });
     }
   }
 

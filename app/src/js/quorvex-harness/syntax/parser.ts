@@ -151,7 +151,7 @@ function convertCommand(command: GoRecord | undefined): ShellNode | undefined {
         body: convertStatement(recordIn(command, 'Body')),
       };
     default:
-      return { type: 'unsupported', shellType: kind };
+      return { type: 'unsupported', shellType: kind, inside: convertStatement(recordIn(command, 'Stmt')) };
   }
 }
 
@@ -231,9 +231,9 @@ function hasWordList(loop: GoRecord | undefined): boolean {
 }
 
 function convertFor(clause: GoRecord): ShellNode {
-  if (flagIn(clause, 'Select')) return { type: 'unsupported', shellType: 'select' };
   const loop = recordIn(clause, 'Loop');
   const body = convertStatements(listIn(clause, 'Do'));
+  if (flagIn(clause, 'Select')) return { type: 'unsupported', shellType: 'select', inside: body };
   switch (kindOf(loop)) {
     case 'WordIter':
       return {

@@ -94,7 +94,8 @@ export type ShellNode =
   | { type: 'decl'; variant: string; options: string[]; assignments: ShellAssignment[] }
   | { type: 'funcdecl'; name: string; body?: ShellNode }
   | { type: 'not' | 'background'; node: ShellNode }
-  | { type: 'unsupported'; shellType: string };
+  /** `inside` is what it would run. */
+  | { type: 'unsupported'; shellType: string; inside?: ShellNode | ShellNode[] };
 
 export type NodeOf<Type extends ShellNode['type']> = Extract<ShellNode, { type: Type }>;
 
