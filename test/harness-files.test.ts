@@ -271,6 +271,7 @@ date; rg -t lua x src; touch later; echo "exit: $?"
 stat f || true; hash rojo 2> /dev/null || echo none; touch later
 if stat f > /dev/null; then echo yes; else echo no; fi; touch later
 grep -oP 'e\Kt' f | wc -l; timeout 5 grep one f | head; touch later
+set -e; rg --sort path -M 200 x src; touch later
 `),
 )('what was left out of something only shown stops no later write: %s', async (line) => {
   const { files, exitCode } = await runInHarness(FILES, line);

@@ -150,13 +150,15 @@ const LONG_NAMES = {
   context: 'C',
 };
 
-function syntaxOf(command: SearchCommand): OptionSyntax {
+function syntaxOf(command: SearchCommand, outputIsUsed: boolean): OptionSyntax {
   const isGrep = command === 'grep';
   const carriedOut = `e g m A B C ${isGrep ? 'include exclude exclude-dir' : 'color'}`;
   const idle = isGrep ? 's color colour line-buffered' : 'S L files no-heading';
+  // They change how rg says it, not whether it has found something.
+  const formal = isGrep || outputIsUsed ? '' : 'sort M j heading p';
   const leftOut = isGrep ? 'f d D' : 'f t T M j type type-not iglob max-depth sort replace';
   return {
-    known: `${Object.keys(FLAGS[command]).join(' ')} ${carriedOut} ${idle}`,
+    known: `${Object.keys(FLAGS[command]).join(' ')} ${carriedOut} ${idle} ${formal}`,
     valued: `${carriedOut} ${leftOut}`,
     long: LONG_NAMES,
   };
@@ -181,8 +183,12 @@ export function applySearchFlag(
 }
 
 /** Options and operands in any order; without `-e` the first operand is the pattern, unless files are only listed. */
-export function parseSearchArgs(command: SearchCommand, args: readonly string[]): SearchRequest {
-  const given = new Options(command, args, syntaxOf(command));
+export function parseSearchArgs(
+  command: SearchCommand,
+  args: readonly string[],
+  outputIsUsed: boolean,
+): SearchRequest {
+  const given = new Options(command, args, syntaxOf(command, outputIsUsed));
   const options = defaultOptions(command);
   for (const { name, value } of given.given) applySearchFlag(command, options, name, value);
   const targets = [...given.operands];

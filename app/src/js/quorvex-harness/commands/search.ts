@@ -37,7 +37,7 @@ interface Search {
 /** `grep` and `rg`: one search with two sets of defaults. */
 export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const command = name === 'rg' ? 'rg' : 'grep';
-  const { options, patterns, targets, given } = parseSearchArgs(command, args);
+  const { options, patterns, targets, given } = parseSearchArgs(command, args, shell.outputIsUsed);
   const isExact = shell.outputIsUsed || (options.quiet && !shell.onlyReads);
   const decides = isExact || shell.statusIsUsed;
   given.distrustUnknown(shell, decides);
