@@ -195,7 +195,7 @@ describe('a device that has yet to meet the site', () => {
     expect(manager.setAside).toMatchObject([{ reason: 'clash', skill: testSkill('b', 'Mine') }]);
   });
 
-  test.each(['refused', 'unanswered'] as const)(
+  test.each(['refused', 'unapplied', 'unanswered'] as const)(
     'goes on from the joined library while its write is %s',
     async (writes) => {
       const site = new TestSite();

@@ -1,7 +1,7 @@
 /** Keeps the loaded library and the site's copy in step: the newer document wins whole. */
 
 import { errorMessage } from '../../core/errors.ts';
-import { readRecord } from '../../core/outside-values.ts';
+import { readRecord, readText } from '../../core/outside-values.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
 import { type Mirror, textIdsOf } from './mirror.ts';
@@ -10,6 +10,7 @@ import { type Mirror, textIdsOf } from './mirror.ts';
 const WRITE_DELAY_MS = 800;
 
 const TOO_LARGE = `Your skills are over ${formatBytes(LIMITS.totalMax)}; delete one to sync again.`;
+const NOT_TAKEN = "Your account did not take this device's skills.";
 
 export type SyncState = 'idle' | 'syncing' | 'synced' | 'offline' | 'error';
 
@@ -107,6 +108,8 @@ export class SiteSync {
       if (isStale()) return false;
       if (answer?.applied !== false)
         this.library.keep({ hasMetSite: true, basedOn: [], textsAtSite: textIdsOf(doc) });
+      // With no newer copy to join, the next write would end the same, and so on for ever.
+      else if (!hasMetSite && readText(answer.updated_at) <= doc.updated_at) throw new Error(NOT_TAKEN);
       // The echo lacks what was changed meanwhile; and a library that another device made first must be joined.
       if (revision !== this.revision || !this.library.mirror().hasMetSite) {
         this.scheduleWrite();

@@ -9,7 +9,7 @@ export class TestSite {
   packageFiles: Record<string, string> = {};
   isDown = false;
   /** What becomes of a write: its answer may get lost after the site has taken it. */
-  writes: 'answered' | 'refused' | 'unanswered' = 'answered';
+  writes: 'answered' | 'refused' | 'unapplied' | 'unanswered' = 'answered';
   /** Answers, once made, wait for it. */
   gate: Promise<void> | null = null;
 
@@ -37,7 +37,7 @@ export class TestSite {
     const stored = this.docs.get(key);
     if (!sent) return stored ? Response.json(stored) : new Response('', { status: 404 });
     if (this.writes === 'refused') return new Response('', { status: 503 });
-    const applied = sent.updated_at >= (stored?.updated_at ?? '');
+    const applied = this.writes !== 'unapplied' && sent.updated_at >= (stored?.updated_at ?? '');
     if (applied) this.docs.set(key, { ...sent, skills: sent.skills.map(({ source: _, ...kept }) => kept) });
     if (this.writes === 'unanswered') return Response.error();
     return Response.json({ ...this.docs.get(key), applied });
