@@ -251,6 +251,16 @@ describe('a newer library of another device', () => {
     },
   );
 
+  test('a skill that is made again, and replaced again, is set aside once', async () => {
+    const { manager, site } = await syncedLibrary();
+    for (const updated_at of ['2998', '2999']) {
+      manager.upsertSkill(testSkill('a'));
+      site.docs.set(KEY, { updated_at, skills: [] });
+      await manager.pullFromSite();
+    }
+    expect(manager.setAside).toMatchObject([{ skill: testSkill('a') }]);
+  });
+
   test('two devices that take turns set nothing aside', async () => {
     const site = new TestSite();
     const first = createTestLibrary(site);

@@ -175,8 +175,8 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     );
   }
 
-  forgetSetAside({ skill: forgotten }: SetAsideSkill): void {
-    this.keep({ setAside: this.setAside.filter(({ skill }) => textIdOf(skill) !== textIdOf(forgotten)) });
+  forgetSetAside(forgotten: SetAsideSkill): void {
+    this.keep({ setAside: this.setAsideWithout([forgotten]) });
     this.tellListeners();
   }
 
@@ -298,12 +298,22 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     return this.userSkills.filter((skill) => !this.mirror.textsAtSite.includes(textIdOf(skill)));
   }
 
+  private setAsideWithout(others: readonly SetAsideSkill[]): SetAsideSkill[] {
+    const texts = others.map(({ skill }) => textIdOf(skill));
+    return this.setAside.filter(({ skill }) => !texts.includes(textIdOf(skill)));
+  }
+
   private takeFromSite(
     site: SkillsDocument,
     changed: Partial<Mirror>,
     setAside: readonly SetAsideSkill[],
   ): void {
-    this.keep({ ...changed, textsAtSite: textIdsOf(site), setAside: [...this.setAside, ...setAside] });
+    this.keep({
+      ...changed,
+      textsAtSite: textIdsOf(site),
+      // The user may have made the same skill again.
+      setAside: [...this.setAsideWithout(setAside), ...setAside],
+    });
     if (setAside.length > 0) showSetAsideToast(setAside);
     this.afterChange();
   }
