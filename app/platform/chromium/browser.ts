@@ -54,8 +54,6 @@ const SWITCHES = [
   '--disable-renderer-backgrounding',
   // As the framework starts: files share one origin, which the helper then sees.
   '--allow-file-access-from-files',
-  // One process less to start before the window opens.
-  '--enable-features=NetworkServiceInProcess2',
   `--disable-features=${DISABLED_FEATURES.join(',')}`,
 ];
 

@@ -1,5 +1,5 @@
 /** The page in a window: its loads and failures, where it may go, and what it logs. */
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { HostSession, HostWebContents, HostWindowOptions } from '../host-platform.ts';
 import type { Browser, OpenedWindow } from './browser.ts';
@@ -72,6 +72,8 @@ export class Contents extends EventEmitter implements HostWebContents {
 
   #load: Load | null = null;
   #loading = false;
+  /** Until the host loads a page again. */
+  #crashed = false;
   #showsErrorPage = false;
   #painted = false;
   /** How the document that is on its way was answered. */
@@ -128,6 +130,7 @@ export class Contents extends EventEmitter implements HostWebContents {
       this.#load = { url, resolve, reject };
     });
     this.#loading = true;
+    this.#crashed = false;
     void this.#start(url).catch((error) => this.#rejectLoad(error));
     return ended;
   }
@@ -187,9 +190,20 @@ export class Contents extends EventEmitter implements HostWebContents {
     });
     void browser.ended.then(() => this.destroy());
 
-    await this.#setUp(browser, opened);
+    // They are asked for before the page is, but no page waits for a browser that is slow to clear its caches.
+    for (const job of this.#atOpening) job(opened).catch(() => {});
+    while (!(await this.#isSetUp(browser, opened)))
+      await session.send('Page.navigate', { url: 'about:blank' });
     this.#watchHeartbeat(session);
     return opened;
+  }
+
+  /** False when the page dies meanwhile: it then answers nothing, and a blank one has to be set up in its place. */
+  #isSetUp(browser: Browser, opened: OpenedWindow): Promise<boolean> {
+    return Promise.race([
+      this.#setUp(browser, opened).then(() => true),
+      once(this, 'render-process-gone').then(() => false),
+    ]);
   }
 
   /** Everything is sent at once, so that it is in place before the first document has arrived. */
@@ -218,7 +232,6 @@ export class Contents extends EventEmitter implements HostWebContents {
           { resourceType: 'Document', requestStage: 'Response' },
         ],
       }),
-      ...this.#atOpening.map((job) => job(opened)),
       session.send('Runtime.runIfWaitingForDebugger'),
       browser.releaseDocuments(),
     ]);
@@ -241,9 +254,10 @@ export class Contents extends EventEmitter implements HostWebContents {
 
   // --- Loading --------------------------------------------------------------------------------------------------------
 
-  /** The window has opened on a blank page, and the one that it is for comes next. */
+  /** The window shows a blank page, and the one that it is for comes next. */
   #isStillBlank(): boolean {
-    return this.mainFrame.url === 'about:blank' && this.#load !== null && this.#load.url !== 'about:blank';
+    if (this.mainFrame.url !== 'about:blank') return false;
+    return this.#load ? this.#load.url !== 'about:blank' : this.#crashed;
   }
 
   #abandonLoad(): void {
@@ -339,6 +353,7 @@ export class Contents extends EventEmitter implements HostWebContents {
 
   #onCrash({ status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
     this.#link?.clear();
+    this.#crashed = true;
     const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
     this.#rejectLoad(new Error(`The page's process is gone: ${reason}`));
     this.emit('render-process-gone', {}, { reason, exitCode: errorCode });
