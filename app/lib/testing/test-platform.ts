@@ -15,8 +15,8 @@ import type {
 
 type WindowOpenHandler = Parameters<HostWebContents['setWindowOpenHandler']>[0];
 
-/** How the page's address answers: a status, not at all, nobody is there, or with another address. */
-export type PageAnswer = number | 'silent' | 'unreachable' | { redirect: string };
+/** How the page's address answers: a status, not at all, nobody is there, the page dies, or with another address. */
+export type PageAnswer = number | 'silent' | 'unreachable' | 'crashing' | { redirect: string };
 
 class TestWebContents extends EventEmitter implements HostWebContents {
   mainFrame = { url: 'about:blank' };
@@ -89,6 +89,10 @@ export class TestWindow extends EventEmitter implements HostWindow {
     if (answer === 'unreachable') {
       this.webContents.emit('did-fail-load', {}, -102, 'ERR_CONNECTION_REFUSED', url, true);
       throw new LoadError('ERR_CONNECTION_REFUSED', url);
+    }
+    if (answer === 'crashing') {
+      this.webContents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
+      throw new LoadError('ERR_FAILED', url);
     }
     const [shown, status] = typeof answer === 'number' ? [url, answer] : [answer.redirect, 200];
     if (shown !== url && !this.webContents.redirect(shown)) throw new LoadError('ERR_ABORTED', url);

@@ -97,6 +97,15 @@ test('crashes bring the page back once for all that come before it has loaded', 
   expect(window.loads).toHaveLength(3);
 });
 
+test('a page that dies again while it comes back is loaded until it stays', async () => {
+  const window = await open({ isPackaged: false });
+  const answers: PageAnswer[] = ['crashing', 'crashing'];
+  platform.answerFor = () => answers.shift() ?? 200;
+  window.webContents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(window.loads).toHaveLength(4);
+});
+
 test('a load that a newer one replaced, and a failed frame inside the page, are no failures', async () => {
   const window = await open({ isPackaged: true });
   window.webContents.emit('did-fail-load', {}, -3, 'ERR_ABORTED', APP_PAGE, true);

@@ -46,6 +46,8 @@ let places: PagePlaces;
 
 let mainWindow: HostWindow | null = null;
 let recoveryPending = false;
+/** The page's process has died, and no page has loaded since. */
+let pageIsGone = false;
 /** The running load of the remote page, until its document has arrived. */
 let awaitedPage: AwaitedPage | null = null;
 
@@ -145,6 +147,7 @@ export function createMainWindow(): void {
 
   const contents = window.webContents;
   contents.on('did-finish-load', () => {
+    pageIsGone = false;
     sendToPage('platform', PLATFORM_ID);
     sendToPage('platform-details', {
       platform: PLATFORM_ID,
@@ -241,6 +244,7 @@ function recoverFromFailures(contents: HostWebContents): void {
   contents.on('render-process-gone', (_event, details) => {
     console.error('[WINDOW] Renderer process gone:', details);
     logGpuStatus(platform.app, 'render-process-gone');
+    pageIsGone = true;
     scheduleRendererRecovery(`render-process-gone:${details.reason || 'unknown'}`);
   });
   const failed = (errorCode: number, errorDescription: string, validatedURL: string) => {
@@ -318,5 +322,7 @@ export function scheduleRendererRecovery(reason: string): void {
     } finally {
       recoveryPending = false;
     }
+    // It has died once more while it came back, and no further failure will follow that could bring it.
+    if (pageIsGone) scheduleRendererRecovery('render-process-gone:while-loading');
   }, RECOVERY_DELAY_MS);
 }
