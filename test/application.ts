@@ -65,12 +65,13 @@ export function startApplication({
       log += text;
     });
   }
-  const browser = connect({ transport: transportThrough(host), defaultViewport: null });
-  browser.catch(() => {});
+  // Only once it is asked for: the browser behaves differently while somebody watches.
+  let browser: ReturnType<typeof connect> | undefined;
   return {
     host,
     log: () => log,
     async page() {
+      browser ??= connect({ transport: transportThrough(host), defaultViewport: null });
       const target = await (await browser).waitForTarget((candidate) => candidate.type() === 'page', {
         timeout: PATIENCE_MS,
       });

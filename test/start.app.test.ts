@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { startApplication } from './application.ts';
-import { findProcesses } from './processes.ts';
+import { findProcesses, type RunningProcess } from './processes.ts';
 
 let run: AppRun;
 
@@ -11,6 +11,8 @@ beforeAll(async () => {
 
 afterAll(() => run?.close());
 
+const findBrowser = () =>
+  findProcesses(run.userData).find(({ command }) => command.includes('--remote-debugging-pipe'));
 const findHelper = () => findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
 
 async function isHelperHealthy(): Promise<boolean> {
@@ -60,6 +62,21 @@ test('closing the window leaves no process behind', async () => {
   await vi.waitFor(() => expect(findProcesses(run.userData)).toEqual([]));
 });
 
+test('a page killed in the first moments of its window comes back, twice in a row', async () => {
+  run.launch();
+  const killed: number[] = [];
+  const isPage = ({ pid, group }: RunningProcess) => group === findBrowser()?.pid && !killed.includes(pid);
+  while (killed.length < 2) {
+    await vi.waitFor(() => {
+      const pid = Number(findProcesses('--type=renderer').find(isPage)?.pid);
+      process.kill(pid, 'SIGKILL');
+      killed.push(pid);
+    });
+  }
+  await vi.waitFor(() => expect(run.application.log()).toContain('ws_open'));
+  await run.quit();
+});
+
 test.each(['with its window', 'before it had a window'])(
   'nothing outlives a browser killed %s',
   async (when) => {
@@ -70,10 +87,7 @@ test.each(['with its window', 'before it had a window'])(
       run.launch();
       await vi.waitFor(() => expect(run.application.log()).toContain('gpu-info-update'));
     }
-    const browser = findProcesses(run.userData).find(({ command }) =>
-      command.includes('--remote-debugging-pipe'),
-    );
-    process.kill(Number(browser?.pid), 'SIGKILL');
+    process.kill(Number(findBrowser()?.pid), 'SIGKILL');
     await run.application.ended;
     await vi.waitFor(() => expect(findProcesses(run.userData)).toEqual([]));
   },
