@@ -7,11 +7,15 @@ import { build } from 'esbuild';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serve } from '../app/lib/testing/local-server.ts';
 import { SHIPPED_SERVICES } from '../app/src/js/core/service-settings.ts';
+import { startPeers } from '../peers/start.ts';
 import { startApplication } from './application.ts';
 import { findProcesses } from './processes.ts';
 
-/** Lays the application out in `resources` as an installer does, and gives its entry. */
-async function install(resources: string): Promise<string> {
+/**
+ * Lays the application out in `resources` as an installer does, and gives its entry. A packaged build takes its addresses
+ * from no setting, so those that a test serves itself are written into the built files.
+ */
+async function install(resources: string, served: [shipped: string, here: string][] = []): Promise<string> {
   const env = { ...process.env, QUORVEX_BUILD_DIR: resources };
   execFileSync(process.execPath, ['scripts/build.mjs', '--packaged'], { env });
   await cp('build/app/bin/linux', join(resources, 'bin'), { recursive: true });
@@ -21,13 +25,17 @@ async function install(resources: string): Promise<string> {
     bundle: true,
     platform: 'node',
   });
-  // A packaged build takes its port from no setting, and on that one the developer's own application may run.
+  // On the shipped port the developer's own application may run.
   const free = await serve(() => {});
   await free.close();
-  for (const name of ['main.cjs', 'src/index.html']) {
+  const replaced = [[String(SHIPPED_SERVICES.helperPort), new URL(free.url).port] as const, ...served];
+  for (const name of ['main.cjs', 'src/index.html', 'src/page.js', 'src/skills.js']) {
     const path = join(resources, 'packaged', name);
     const text = await readFile(path, 'utf8');
-    await writeFile(path, text.replaceAll(String(SHIPPED_SERVICES.helperPort), new URL(free.url).port));
+    await writeFile(
+      path,
+      replaced.reduce((changed, [shipped, here]) => changed.replaceAll(shipped, here), text),
+    );
   }
   return join(resources, 'packaged', 'main.cjs');
 }
@@ -59,4 +67,58 @@ test('installed and offline, the application runs its shipped page on its shippe
   }
   expect(await application.ended).toBe(0);
   await vi.waitFor(() => expect(findProcesses(home)).toEqual([]));
+});
+
+test('the page of the app origin runs a whole turn under its content policy', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'quorvex-installed-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+  const [resources, userData] = [join(home, 'resources'), join(home, 'quorvex')];
+  const peers = await startPeers({ userData, pageFolder: join(resources, 'packaged', 'src') });
+  onTestFinished(() => peers.close());
+  const { services } = peers;
+  const switches = join(home, 'switches.json');
+  await writeFile(switches, '{ "pace": 0 }');
+  const shipped = SHIPPED_SERVICES.prod;
+  const application = startApplication({
+    entry: await install(resources, [
+      [shipped.app, services.prod.app],
+      [shipped.site, services.prod.site],
+      [shipped.siteFallback, services.prod.siteFallback],
+    ]),
+    userData,
+    services, // The helper learns from them whose page may talk to it.
+    env: { HOME: home, XDG_CONFIG_HOME: home, QUORVEX_HELPER_SWITCHES: switches },
+  });
+  try {
+    const page = await application.page();
+    const click = (selector: string) => page.locator(selector).click();
+    await click('#btn-splash-use-key');
+    await page.type('#input-setup-api-key', peers.accountKey);
+    await click('#btn-save-setup-api-key:enabled');
+    await click('#btn-plugin-already-installed');
+    await click('#btn-skip-studio-restart-setup');
+    await click('#btn-start-chat');
+    await page.type('#input-message', 'Playtest the course\n');
+
+    await page.locator('#messages ::-p-text(The course works)').wait();
+    // Its screenshots come from the helper.
+    const screenshots = await page.evaluate(async () => {
+      document.querySelector<HTMLElement>('.turn-work-header')?.click();
+      const pictures = [...document.querySelectorAll<HTMLImageElement>('.playtest-panel img')];
+      for (const picture of pictures) {
+        picture.loading = 'eager';
+        await picture.decode();
+      }
+      return pictures.length;
+    });
+    expect(screenshots).toBe(3);
+    const chatId = await page.evaluate('app.activeChat.id');
+    const file = join(userData, 'projects', 'default', 'chats', `${chatId}.json`);
+    await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toContain('The course works'));
+    expect(await page.evaluate('location.origin')).toBe(services.prod.app);
+    expect(application.log().match(/.*Content Security Policy.*/g)).toBeNull();
+  } finally {
+    application.host.kill('SIGTERM');
+    await application.ended;
+  }
 });
