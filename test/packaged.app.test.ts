@@ -5,17 +5,29 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { serve } from '../app/lib/testing/local-server.ts';
-import { SHIPPED_SERVICES } from '../app/src/js/core/service-settings.ts';
+import { type ServiceSettings, SHIPPED_SERVICES } from '../app/src/js/core/service-settings.ts';
+import { findFreePort } from '../peers/shared/free-port.ts';
 import { startPeers } from '../peers/start.ts';
 import { startApplication } from './application.ts';
 import { findProcesses } from './processes.ts';
 
+/** All that an installed application talks to by itself. */
+const addressesIn = ({ helperPort, prod, ...others }: ServiceSettings) => [
+  String(helperPort),
+  prod.app,
+  prod.site,
+  prod.siteFallback,
+  others.claudeInstallScript,
+  others.claudeDownloadBase,
+  others.githubApi,
+  others.githubRaw,
+];
+
 /**
  * Lays the application out in `resources` as an installer does, and gives its entry. A packaged build takes its addresses
- * from no setting, so those that a test serves itself are written into the built files.
+ * from no setting, so they are replaced in the built files.
  */
-async function install(resources: string, served: [shipped: string, here: string][] = []): Promise<string> {
+async function install(resources: string, services: ServiceSettings): Promise<string> {
   const env = { ...process.env, QUORVEX_BUILD_DIR: resources };
   execFileSync(process.execPath, ['scripts/build.mjs', '--packaged'], { env });
   await cp('build/app/bin/linux', join(resources, 'bin'), { recursive: true });
@@ -25,17 +37,14 @@ async function install(resources: string, served: [shipped: string, here: string
     bundle: true,
     platform: 'node',
   });
-  // On the shipped port the developer's own application may run.
-  const free = await serve(() => {});
-  await free.close();
-  const replaced = [[String(SHIPPED_SERVICES.helperPort), new URL(free.url).port] as const, ...served];
+  const here = addressesIn(services);
   for (const name of ['main.cjs', 'src/index.html', 'src/page.js', 'src/skills.js']) {
     const path = join(resources, 'packaged', name);
-    const text = await readFile(path, 'utf8');
-    await writeFile(
-      path,
-      replaced.reduce((changed, [shipped, here]) => changed.replaceAll(shipped, here), text),
-    );
+    let text = await readFile(path, 'utf8');
+    for (const [index, shipped] of addressesIn(SHIPPED_SERVICES).entries()) {
+      text = text.replaceAll(shipped, here[index] ?? '');
+    }
+    await writeFile(path, text);
   }
   return join(resources, 'packaged', 'main.cjs');
 }
@@ -44,7 +53,8 @@ test('installed and offline, the application runs its shipped page on its shippe
   const home = await mkdtemp(join(tmpdir(), 'quorvex-installed-'));
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
   const application = startApplication({
-    entry: await install(join(home, 'resources')),
+    // On the shipped port the developer's own application may run.
+    entry: await install(join(home, 'resources'), { ...SHIPPED_SERVICES, helperPort: await findFreePort() }),
     userData: join(home, 'ignored'),
     services: {},
     // With a key, a CLI of the system is not asked for a prompt.
@@ -78,13 +88,8 @@ test('the page of the app origin runs a whole turn under its content policy', as
   const { services } = peers;
   const switches = join(home, 'switches.json');
   await writeFile(switches, '{ "pace": 0 }');
-  const shipped = SHIPPED_SERVICES.prod;
   const application = startApplication({
-    entry: await install(resources, [
-      [shipped.app, services.prod.app],
-      [shipped.site, services.prod.site],
-      [shipped.siteFallback, services.prod.siteFallback],
-    ]),
+    entry: await install(resources, services),
     userData,
     services, // The helper learns from them whose page may talk to it.
     env: { HOME: home, XDG_CONFIG_HOME: home, QUORVEX_HELPER_SWITCHES: switches },

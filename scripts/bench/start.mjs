@@ -2,9 +2,12 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { launch } from 'puppeteer-core';
-import { compare, OFF_SCREEN, prepareRun, readTime, SETTLE_MS, startRun, timeStart } from '../bench-kit.mjs';
+import { compare, OFF_SCREEN, prepareRun, SETTLE_MS, startRun, timeStart } from '../bench-kit.mjs';
 import { findBrowser } from '../browser.mjs';
+import { loadModule } from '../load-module.mjs';
+
+/** @type {typeof import('../../app/platform/chromium/browser.ts')} */
+const { Browser } = await loadModule('app/platform/chromium/browser.ts');
 
 /** When the page first showed something, in epoch milliseconds. */
 const FIRST_PAINT = 'performance.timeOrigin + performance.getEntriesByName("first-paint")[0]?.startTime';
@@ -39,18 +42,24 @@ export async function bench() {
     const page = join(run.userData, 'empty.html');
     await writeFile(page, '<!doctype html><title>Empty</title><body style="background: #222">');
     const started = Date.now();
-    const browser = await launch({
-      executablePath: findBrowser() ?? 'chromium',
+    // As the application's own window starts and opens, or the two can't be compared.
+    const browser = new Browser({
+      executable: findBrowser() ?? 'chromium',
+      profile: join(run.userData, 'empty'),
       headless: Boolean(OFF_SCREEN),
-      pipe: true,
-      userDataDir: join(run.userData, 'empty'),
-      defaultViewport: null,
-      args: [`--app=${pathToFileURL(page)}`, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+      switches: [],
     });
-    await delay(SETTLE_MS);
-    const [window] = await browser.pages();
-    const painted = await readTime(window, FIRST_PAINT);
-    await browser.close();
+    await browser.ready();
+    const place = { url: pathToFileURL(page).href, width: 1200, height: 800 };
+    const { session } = await browser.openWindow(place);
+    await Promise.all([session.send('Runtime.runIfWaitingForDebugger'), browser.releaseDocuments()]);
+    let painted = Number.NaN;
+    while (Number.isNaN(painted)) {
+      await delay(SETTLE_MS);
+      const { result } = await session.send('Runtime.evaluate', { expression: FIRST_PAINT });
+      painted = Number(result.value);
+    }
+    await browser.stop();
     return painted - started;
   }
 
