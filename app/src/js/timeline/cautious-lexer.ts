@@ -36,7 +36,7 @@ const HIDING_HTML: readonly (readonly [start: RegExp, end: RegExp])[] = [
 
 /** Up to its closing fence, or to the end of the quote or text that it stands in. */
 const FENCED_CODE =
-  /^ {0,3}(>?)(?:[ \t>]|(?:[-*+]|\d{1,9}[.)])[ \t]){0,99}(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t>]*\2[`~]*[ \t]*$|^(?! {0,3}\1)|(?![\s\S]))/;
+  /^ {0,3}(>?)(?:[ \t>]|(?:[-*+]|\d{1,9}[.)])[ \t]){0,99}(`{3,}(?=[^`\n]*$)|~{3,}).*[\s\S]*?(?:^[ \t>]*\2[`~]*[ \t]*$|^(?! {0,3}\1)|(?![\s\S]))/;
 const INLINE_CODE =
   /(?<![`\\])(?<ticks>`+)(?!`)(?:(?!\n[ \t>]*(?:\n|`{3}|~{3}))[\s\S]){1,400}?(?<!`)\k<ticks>(?!`)/;
 const INDENTED_CODE = /^(?<!\S[ \t]*\n)(?: {4}| {0,3}\t).*(?:\n(?: {4}| {0,3}\t).*)*/;

@@ -48,6 +48,7 @@ test('reasoning shows tags and quote marks as they are, and leads nowhere', () =
 test.each([
   ['one word', 'a'.repeat(1_000_000)],
   ['pairs', '😀'.repeat(500_000)],
+  ['a line of tildes', `${'~'.repeat(1_000_000)}\``],
   ['many lines', 'a line of a log <b>\n'.repeat(50_000)],
   ['nested quotes', '>'.repeat(50_000)],
   ['a long paragraph of links', '[a](b '.repeat(10_000)],
@@ -93,6 +94,7 @@ const inside = (lead: string, text: string) => text.replace(/^/gm, lead);
 const CODES: [kind: string, write: (end: string) => string][] = [
   ['a fence', fence],
   ['a fence of tildes', (end) => `~~~~ lua\n~~~\n${end} code\n~~~~`],
+  ['a fence that names a file', (end) => `~~~ \`a.lua\`\n${end} code\n~~~`],
   [
     'a fence in a list',
     (end) => `- item\n\n${inside('  ', fence(end))}\n\n1. ${inside('   ', fence(end)).trim()}`,
