@@ -18,6 +18,7 @@ test.each([
   ['nothing', ALIKE, (box: string) => box, ALIKE],
   ['a line more', { KEY: PEM }, (box: string) => `N=1\n${box}\n\nM = 2`, { N: '1', KEY: PEM, M: '2' }],
   ['the empty last line', { KEY: `${PEM}\r\n` }, (box: string) => `${box}N=1`, { KEY: `${PEM}\r\n`, N: '1' }],
+  ['a line break behind a word', { KEY: PEM, B: '2\n' }, (box: string) => box.trim(), { KEY: PEM, B: '2' }],
   ['a line more beside values alike', ALIKE, (box: string) => `${box}\nE=3`, { ...ALIKE, E: '3' }],
   [
     'the order',

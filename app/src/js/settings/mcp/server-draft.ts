@@ -76,9 +76,9 @@ function readEntries(
 ): Record<string, string> {
   const entries: Entry[] = [];
   const kept = Object.entries(own);
-  // A key often ends with a line break, on whose empty line the next entry may be typed.
+  // A key of several lines often ends with a line break, on whose empty line the next entry may be typed.
   const shown = ([name, value]: Entry) =>
-    inBox(formatKeyValueLines({ [name]: value }, separator)).replace(/\n*$/, '\n');
+    `${inBox(formatKeyValueLines({ [name]: value }, separator))}\n`.replace(/(?<=\n.+)\n+$/, '\n');
   let rest = `${text}\n`;
   const isNext = (entry: Entry) => rest.startsWith(shown(entry));
   while (rest) {
