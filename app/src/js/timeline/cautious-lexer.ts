@@ -168,6 +168,11 @@ export const CAUTIOUS_TOKENIZER: TokenizerObject = {
     const { lexer, rules } = this;
     return lexer instanceof CautiousLexer && !lexer.takeTable(source, rules.block.table) ? undefined : false;
   },
+  // Each line of a list item copies the whole item once more. A list of that length shows as it stands anyway.
+  list(source) {
+    const end = source.indexOf('\n', MAX_BLOCK_LENGTH);
+    return end < 0 ? false : Tokenizer.prototype.list.call(this, source.slice(0, end + 1));
+  },
   // Each line of a list item would look for its underline as far as the item's end.
   lheading(source) {
     return /\n {0,3}(?:=+|-+)[ \t]*$/m.test(source.slice(0, MAX_UNDERLINED_HEADING_LENGTH))

@@ -50,6 +50,7 @@ test.each([
   ['pairs', '😀'.repeat(500_000)],
   ['a line of tildes', `${'~'.repeat(1_000_000)}\``],
   ['many lines', 'a line of a log <b>\n'.repeat(50_000)],
+  ['a log behind a list mark', `- log:\n${`${'a line of a log '.repeat(6)}\n`.repeat(19_000)}`],
   ['nested quotes', '>'.repeat(50_000)],
   ['a long paragraph of links', '[a](b '.repeat(10_000)],
 ])('%s stays whole, and is laid out in parts', (_, text) => {
