@@ -203,7 +203,11 @@ function createAnswers(hub: TestHub): Answers {
     imagePreview: {
       normalizeLocalPreviewSrc: (source) => toImageSource(source, hub.getLocalServerBaseUrl()),
     },
-    messageEditor: { isEditing: ({ editBackup }) => Boolean(editBackup), isWritingScripts: () => false },
+    messageEditor: {
+      isEditing: ({ editBackup }) => Boolean(editBackup),
+      findBackup: ({ editBackup }) => editBackup,
+      isWritingScripts: () => false,
+    },
     messageHandler: {
       hasPendingClaudeMissingSessionRetry: unanswered,
       cancelClaudeMissingSessionRetry: () => false,

@@ -23,10 +23,14 @@ const textsOf = (key: string, entries: readonly DiffRollbackEntry[]) =>
 export async function readChangedFile(
   key: string,
   entries: readonly DiffRollbackEntry[],
+  laterText: string | undefined,
 ): Promise<string | null> {
   const read = await shellBridge()?.readFile?.(key);
   if (!read?.success) return null;
-  return textsOf(key, entries).includes(read.content) ? null : read.content;
+  const known = textsOf(key, entries);
+  // The revert found `laterText` in its place and left the first one, so somebody has brought the last one back since.
+  const isBack = laterText !== undefined && read.content === known.at(-1) && read.content !== known[0];
+  return known.includes(read.content) && !isBack ? null : read.content;
 }
 
 /** The project's other chats that have changed since `time`, read from their files if need be. */
@@ -76,7 +80,8 @@ export function noteScriptWrite(hub: Hub, writer: Chat, write: ScriptWrite): voi
     if ((ownKey || hub.apiKey) !== apiKey) continue;
     const isOwnProject = chats.includes(writer);
     const note = (chat: Chat) => {
-      if (!chat.editBackup || !noteIn(chat.editBackup, write, isOwnProject)) return;
+      const backup = hub.messageEditor.findBackup(chat);
+      if (!backup || !noteIn(backup, write, isOwnProject)) return;
       projectManager.markChatForFullUpdate(chat.id);
       hub.saveProjects();
     };
@@ -93,12 +98,12 @@ function noteIn(
   { scriptPath, before, after }: ScriptWrite,
   isOwnProject: boolean,
 ): boolean {
-  const { revertedScripts, deletedDiffs, newerTexts } = backup;
+  const { revertedScripts, deletedDiffs, laterTexts, newerTexts } = backup;
   if (!revertedScripts.includes(scriptPath)) return false;
   const own = textsOf(scriptPath, deletedDiffs);
   // Another project is mostly another game, which may have a script of that name too.
   if (!isOwnProject && ![...own, newerTexts[scriptPath]].includes(before)) return false;
-  if (own.includes(after)) delete newerTexts[scriptPath];
+  if ([...own, laterTexts[scriptPath]].includes(after)) delete newerTexts[scriptPath];
   else newerTexts[scriptPath] = after;
   return true;
 }

@@ -80,9 +80,23 @@ function receive(chat: Chat, type: string, fields: object = {}): void {
   hub.messageHandler.handle({ type, session_id: chat.id, client_sent_at_ms, ...fields } as InboundFrame);
 }
 
+/** A path that begins with a slash is a synced file's. */
 function write(chat: Chat, path: string, editedContent: string, chatMessageIndex?: number): void {
-  receive(chat, 'script_diff', { path, originalContent: game[path] ?? '', editedContent, chatMessageIndex });
+  const file = path.startsWith('/') && { localPath: path, isFileSync: true };
+  const texts = { originalContent: game[path] ?? '', editedContent };
+  receive(chat, 'script_diff', { path, ...texts, ...file, chatMessageIndex });
   game[path] = editedContent;
+}
+
+function syncFiles(): void {
+  vi.stubGlobal('shellBridge', {
+    onCodexInstallProgress() {},
+    readFile: async (path: string) => ({ success: true, content: game[path] }),
+    writeFile: async (path: string, text: string) => {
+      game[path] = text;
+      return { success: true };
+    },
+  });
 }
 
 function type(text: string, mode: 'queue' | 'steer' = 'steer'): void {
@@ -241,6 +255,36 @@ test.each([
   type('next');
   expect(hub.frames.at(-1)).toMatchObject({ prompt: 'next', claude_session_id: 'session' });
   expect(hub.frames.at(-1)).not.toHaveProperty('rewind');
+});
+
+test('while a Save waits for its runtime, the chat gets another name, and another chat writes a script', async () => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  await rewind(0, true);
+  loseConnectionAfter(() => {
+    save('new');
+    a.title = 'Named';
+    write(b, 'game.A', 'b1');
+  });
+  await vi.waitFor(() => expect(alerts).toEqual([expect.stringMatching(UNSENT)]));
+  await cancel();
+  expect([a.title, game['game.A'], alerts.at(-1)]).toEqual(['Named', 'b1', expect.stringMatching(/game.A$/)]);
+});
+
+test('a steer of a turn that never left is shown when it follows the edit’s next Save', async () => {
+  turn(a, 'one');
+  turn(a, 'two');
+  await rewind(0, false);
+  loseConnectionAfter(() => {
+    save('new');
+    type('steer');
+    receive(a, '', { ...hub.frames.at(-1), type: 'steer_rejected', queue_for_next_turn: true });
+  });
+  await vi.waitFor(() => expect(prompts(a)).toEqual(['one', 'steer']));
+  hub.updateModelSelection({ useQuorvexCredits: false });
+  connect(true);
+  save('newer');
+  receive(a, 'done');
+  await vi.waitFor(() => expect(prompts(a)).toEqual(['newer', 'steer']));
 });
 
 test('an edit of the last message is still there after a Save that could not be sent', async () => {
@@ -526,18 +570,57 @@ test('Cancel brings back what a chat that isn’t loaded has made of a script', 
   expect([game['game.A'], alerts]).toEqual(['b1', []]);
 });
 
-test.each([
-  ['b a', 'b a'],
-  ['b a', 'a b'],
-  ['a b', 'b a'],
-  ['a b', 'a b'],
-])(
-  'reverted in the order %s and cancelled in the order %s, a script is as it was or named',
-  async (reverts, cancels) => {
-    const chats = { a, b };
-    turn(a, 'one', { 'game.A': 'a1' });
+test('Cancel brings back what another chat has written in the background before a restart', async () => {
+  await open(b);
+  type('other');
+  await open(a);
+  turn(a, 'one', { 'game.A': 'a1' });
+  write(b, 'game.A', 'b1');
+  restart();
+  await open(a);
+  await rewind(0, true);
+  await cancel();
+  expect([game['game.A'], alerts]).toEqual(['b1', []]);
+});
+
+test.each(['game.A', '/A'])(
+  'Cancel after a second revert names the text that another chat has replaced (%s)',
+  async (path) => {
+    syncFiles();
+    game[path] = 'a0';
+    turn(a, 'one');
+    turn(a, 'two', { [path]: 'a1' });
+    await rewind(1, true);
     await open(b);
-    turn(b, 'other', { 'game.A': 'b1' });
+    turn(b, 'other', { [path]: 'b1' });
+    await open(a);
+    for (const named of [[expect.stringContaining(`:\n\n${path}`)], []]) {
+      await rewind(0, true);
+      expect(game[path]).toBe('a0');
+      await cancel();
+      expect([game[path], alerts.splice(0)]).toEqual(['b1', named]);
+    }
+  },
+);
+
+test.each([
+  ['b a', 'b a', 'game.A'],
+  ['b a', 'a b', 'game.A'],
+  ['a b', 'b a', 'game.A'],
+  ['a b', 'a b', 'game.A'],
+  ['b a', 'b a', '/A'],
+  ['b a', 'a b', '/A'],
+  ['a b', 'b a', '/A'],
+  ['a b', 'a b', '/A'],
+])(
+  'reverted in the order %s and cancelled in the order %s, a script is as it was or named (%s)',
+  async (reverts, cancels, path) => {
+    syncFiles();
+    game[path] = 'a0';
+    const chats = { a, b };
+    turn(a, 'one', { [path]: 'a1' });
+    await open(b);
+    turn(b, 'other', { [path]: 'b1' });
     const inOrder = (order: string) => order.split(' ').map((id) => chats[id as 'a' | 'b']);
     for (const chat of inOrder(reverts)) {
       await open(chat);
@@ -547,32 +630,21 @@ test.each([
       await open(chat);
       await cancel();
     }
-    if (game['game.A'] !== 'b1') expect(alerts).toEqual([expect.stringMatching(/:\n\ngame.A$/)]);
+    if (game[path] !== 'b1') expect(alerts).toEqual([expect.stringContaining(`:\n\n${path}`)]);
   },
 );
 
 test('Cancel loses nothing that was written into a synced file by hand, before the revert or after it', async () => {
-  const files: Record<string, string> = { '/before': 'by hand', '/after': 'new' };
-  vi.stubGlobal('shellBridge', {
-    onCodexInstallProgress() {},
-    readFile: async (path: string) => ({ success: true, content: files[path] }),
-    writeFile: async (path: string, text: string) => {
-      files[path] = text;
-      return { success: true };
-    },
-  });
-  type('one');
-  for (const path of Object.keys(files)) {
-    const texts = { originalContent: 'old', editedContent: 'new' };
-    receive(a, 'script_diff', { path, localPath: path, isFileSync: true, ...texts });
-  }
-  receive(a, 'done');
+  syncFiles();
+  game = { '/before': 'old', '/after': 'old' };
+  turn(a, 'one', { '/before': 'new', '/after': 'new' });
+  game['/before'] = 'by hand';
   await rewind(0, true);
-  expect(files).toEqual({ '/before': 'old', '/after': 'old' });
-  files['/after'] = 'by hand';
+  expect(game).toEqual({ '/before': 'old', '/after': 'old' });
+  game['/after'] = 'by hand';
   start([normalizeChatForRuntime('a', stored(a), a).chat]);
   await cancel();
-  expect(files).toEqual({ '/before': 'by hand', '/after': 'by hand' });
+  expect(game).toEqual({ '/before': 'by hand', '/after': 'by hand' });
   expect(alerts).toEqual([expect.stringMatching(/:\n\n\/after$/)]);
 });
 

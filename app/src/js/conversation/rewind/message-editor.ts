@@ -7,10 +7,11 @@ import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
-import type { Chat } from '../../core/records.ts';
+import type { Chat, EditBackup } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
 import { findById } from '../../ui/dom.ts';
+import { titleFromPrompt } from '../sending/turn-start.ts';
 import {
   applyBackup,
   cutAfter,
@@ -46,20 +47,25 @@ interface OpenEdit {
   releaseQueue(): void;
 }
 
+/** How an edit that a turn has ended goes on, should the turn never leave. */
+interface Reopening {
+  backup: EditBackup | undefined;
+  reopen(failure: string): void;
+}
+
 export class MessageEditor implements MessageEditorApi {
   private pending: PendingEdit | null = null;
   private readonly edits: ChatMap<OpenEdit>;
-  /** For each chat whose turn has ended an edit: how that goes on, should the turn never leave. */
-  private readonly reopenings: ChatMap<(failure: string) => void>;
+  private readonly reopenings: ChatMap<Reopening>;
   private readonly writingChatIds = new Set<string>();
 
   constructor(private readonly hub: Hub) {
     this.edits = new ChatMap(hub);
     this.reopenings = new ChatMap(hub);
     hub.store.turns.onEnded(({ chatId, reason, text }) => {
-      const reopen = this.reopenings.get(chatId);
+      const reopening = this.reopenings.get(chatId);
       this.reopenings.delete(chatId);
-      if (reason === 'unsent') reopen?.(text);
+      if (reason === 'unsent') reopening?.reopen(text);
     });
     hub.store.turns.observe((frame, chatId) => this.noteAgentEdit(frame, chatId));
   }
@@ -248,6 +254,10 @@ export class MessageEditor implements MessageEditorApi {
     return chat.editBackup !== undefined || this.edits.has(chat.id);
   }
 
+  findBackup({ id, editBackup }: Chat): EditBackup | undefined {
+    return editBackup ?? this.reopenings.get(id)?.backup;
+  }
+
   endEditForTurn(chat: Chat): void {
     if (!this.isEditing(chat)) return;
     this.endEdit(chat);
@@ -259,44 +269,49 @@ export class MessageEditor implements MessageEditorApi {
   private endEdit(chat: Chat, saved?: EditedMessage): void {
     const { hub } = this;
     const edit = this.edits.get(chat.id);
+    const { editBackup: backup, title } = chat;
     const timeline = chat.timeline ?? [];
     const restoreChat = rememberChat(chat);
-    const undoFinish = this.finishRewind(chat);
+    const undoFinish = this.finishRewind(chat, saved);
     this.closeEdit(chat);
-    this.reopenings.set(chat.id, (failure) => {
+    const reopen = (failure: string) => {
       if (saved) {
+        const [prompt, ...since] = chat.timeline?.slice(saved.timelineIndex) ?? [];
+        // The user may have named the chat meanwhile.
+        if (prompt?.type === 'user' && chat.title === titleFromPrompt(prompt)) chat.title = title;
         // Of what followed the prompt only steers count: the error card would stand below turns that went well.
-        const since = chat.timeline?.slice(saved.timelineIndex + 1) ?? [];
         chat.timeline = [...timeline, ...since.filter(({ type }) => type === 'user')];
       }
       restoreChat();
-      undoFinish?.();
+      undoFinish();
       if (edit) this.edits.set(chat.id, { ...edit, releaseQueue: hub.messageSender.holdQueue(chat.id) });
       this.store(chat, null);
       this.redraw(chat);
       if (!saved) return;
       if (isOnScreen(hub, chat.id)) edit?.box.focus();
       reportUnsent(hub, failure);
-    });
+    };
+    this.reopenings.set(chat.id, { backup, reopen });
   }
 
   /** Gives the way back for what isn't in the chat's record. */
-  private finishRewind(chat: Chat): (() => void) | undefined {
+  private finishRewind(chat: Chat, saved?: EditedMessage): () => void {
     const { hub } = this;
     const { editBackup } = chat;
-    if (!editBackup) return undefined;
-    discardBackup(chat, editBackup);
-    const keepHistory = hub.messageSender.rewindNextTurn(chat.id);
+    if (editBackup) discardBackup(chat, editBackup);
+    const keepHistory = editBackup && hub.messageSender.rewindNextTurn(chat.id);
     // A steer that the helper turned away waits without a bubble now.
-    const cutTexts = editBackup.deletedTimeline.flatMap((item) =>
-      item.type === 'user' ? [item.content] : [],
-    );
+    const cut = [
+      ...(editBackup?.deletedTimeline ?? []),
+      ...((saved && chat.timeline?.slice(saved.timelineIndex + 1)) ?? []),
+    ];
+    const cutTexts = cut.flatMap((item) => (item.type === 'user' ? [item.content] : []));
     const turnedAway = (hub.messageQueues.get(chat.id) ?? []).filter(
       ({ content, skipAddMessage }) => skipAddMessage && cutTexts.includes(content),
     );
     for (const prompt of turnedAway) prompt.skipAddMessage = false;
     return () => {
-      keepHistory();
+      keepHistory?.();
       for (const prompt of turnedAway) prompt.skipAddMessage = true;
     };
   }
@@ -306,6 +321,8 @@ export class MessageEditor implements MessageEditorApi {
   private noteAgentEdit(frame: Received<InboundFrame>, chatId: string | null): void {
     const chat = chatId && this.hub.store.getChatById(chatId);
     if (!chat || frame.type !== MSG.SCRIPT_DIFF || frame.isFileSync) return;
+    // By this a revert of another chat finds the edit after a restart.
+    chat.updatedAt = Date.now();
     noteScriptWrite(this.hub, chat, {
       scriptPath: readText(frame.path),
       before: readText(frame.originalContent),

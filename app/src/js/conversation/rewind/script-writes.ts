@@ -22,16 +22,23 @@ const SAVE_PATIENCE_MS = 5000;
 const lastByScript = (entries: readonly DiffRollbackEntry[]) =>
   new Map(entries.map((entry) => [scriptKey(entry), entry]));
 
-async function keepLaterTexts(hub: Hub, chat: Chat, backup: EditBackup): Promise<void> {
+async function keepLaterTexts(
+  hub: Hub,
+  chat: Chat,
+  backup: EditBackup,
+  revertedBefore: readonly string[],
+): Promise<void> {
   const lastEdits = lastByScript(backup.deletedDiffs);
   const times = [...lastEdits.values()].flatMap((last) => (last.isFileSync ? [] : (last.timestamp ?? 0)));
   const others = times.length > 0 ? await loadOtherChats(hub, chat, Math.min(...times)) : [];
   for (const [key, last] of lastEdits) {
     const text = last.isFileSync
-      ? await readChangedFile(key, backup.deletedDiffs)
+      ? await readChangedFile(key, backup.deletedDiffs, backup.laterTexts[key])
       : (backup.newerTexts[key] ?? findTextOfOtherChats(last, others));
-    if (text !== null) backup.laterTexts[key] = text;
-    delete backup.newerTexts[key];
+    if (text === null) continue;
+    // Cancel will bring it back, and not what the first revert has found.
+    if (revertedBefore.includes(key) && text !== backup.laterTexts[key]) backup.newerTexts[key] = text;
+    backup.laterTexts[key] = text;
   }
 }
 
@@ -56,10 +63,11 @@ export async function restoreWorkspaceDiffsToOriginal(
   const apiKey = accountKeyOfChat(hub, chat.id);
   const firstEdits = lastByScript(backup.deletedDiffs.toReversed());
   const lastEdits = lastByScript(backup.deletedDiffs);
+  const { revertedScripts: revertedBefore } = backup;
   // Noted beforehand: a write may land although its answer is lost, or the window closes.
   backup.revertedScripts = [...firstEdits.keys()];
   backup.unrestoredScripts = [...firstEdits.keys()];
-  await keepLaterTexts(hub, chat, backup);
+  await keepLaterTexts(hub, chat, backup, revertedBefore);
   await saveBackup(hub, chat);
   if (firstEdits.size === 0) console.log('[REWIND] No diffs to revert');
   const failed: string[] = [];
@@ -95,19 +103,24 @@ export async function reapplyEditedDiffs(
   for (const [key, last] of lastEdits) {
     const { isFileSync, localPath, scriptPath, editedContent } = last;
     const text = backup.laterTexts[key] ?? editedContent;
-    const changed = isFileSync ? await readChangedFile(key, entries) : (backup.newerTexts[key] ?? null);
-    if (changed !== null) {
-      // An edit may stay open for days, and of what was written meanwhile there may be no other copy.
-      if (changed !== text) failed.push(scriptPath);
-      // A file tells that by itself the next time.
-      if (!isFileSync) last.laterText = changed;
-      continue;
-    }
+    const newer = backup.newerTexts[key] ?? null;
+    // Since it was written, a second revert has replaced it too.
+    const isReverted = newer !== null && newer === text;
+    const changed = isFileSync
+      ? await readChangedFile(key, entries, backup.laterTexts[key])
+      : isReverted
+        ? null
+        : newer;
+    if (isReverted || (changed !== null && changed !== text)) failed.push(scriptPath);
+    // A file tells that by itself the next time.
+    if (!isFileSync && newer !== null) last.laterText = newer;
+    // An edit may stay open for days, and of what was written meanwhile there may be no other copy.
+    if (changed !== null) continue;
     const before = firstEdits.get(key)?.originalContent ?? '';
     const isWritten = isFileSync
       ? await diffPreview.restoreLocalFile(localPath ?? '', text, { keepEmpty: true })
       : await writeInStudio(hub, chat, apiKey, { scriptPath, before, after: text });
     if (!isWritten) failed.push(scriptPath);
   }
-  return failed;
+  return [...new Set(failed)];
 }

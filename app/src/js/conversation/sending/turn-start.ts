@@ -38,6 +38,13 @@ function isPrompt(item: TimelineItem): item is UserItem {
   return item.type === 'user';
 }
 
+/** A chat is named after its first prompt. */
+export function titleFromPrompt({ content, images = [] }: Pick<UserItem, 'content' | 'images'>): string {
+  const label = content || describeImageOnlyPrompt(images.length);
+  const title = cutText(label, MAX_TITLE_LENGTH);
+  return title === label ? label : `${title}...`;
+}
+
 function readSetupFailure(error: unknown): string {
   return errorMessageOr(error, 'Quorvex runtime setup failed. Please try again.');
 }
@@ -169,9 +176,7 @@ export class TurnStart {
       chat,
     );
     if (chat.timeline?.filter(isPrompt).length === 1) {
-      const label = text || describeImageOnlyPrompt(images.length);
-      const title = cutText(label, MAX_TITLE_LENGTH);
-      chat.title = title === label ? label : `${title}...`;
+      chat.title = titleFromPrompt({ content: text, images });
     }
     if (isOnScreen(this.hub, chat.id)) {
       hub.renderMessages();
