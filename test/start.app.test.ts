@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { startApplication } from './application.ts';
@@ -73,6 +75,25 @@ test('a page killed in the first moments of its window comes back, twice in a ro
       killed.push(pid);
     });
   }
+  await vi.waitFor(() => expect(run.application.log()).toContain('ws_open'));
+  await run.quit();
+});
+
+test('while no page can start, one is tried twice a second, and the first that can stays', async () => {
+  const [browser = '', allowed = ''] = ['browser.sh', 'allowed'].map((name) => join(run.userData, name));
+  const { QUORVEX_BROWSER: real = 'chromium' } = process.env;
+  const startPage = join(run.userData, 'page.sh');
+  await writeFile(browser, `#!/bin/sh\nexec "${real}" --renderer-cmd-prefix="${startPage}" "$@"`, {
+    mode: 0o755,
+  });
+  await writeFile(startPage, `#!/bin/sh\n[ -e "${allowed}" ] && exec "$@"`, { mode: 0o755 });
+  run.env.QUORVEX_BROWSER = browser;
+  const started = Date.now();
+  run.launch();
+  delete run.env.QUORVEX_BROWSER;
+  await vi.waitFor(() => expect(run.application.log().match(/process gone/g)?.length).toBeGreaterThan(6));
+  expect(Date.now() - started).toBeGreaterThan(2900);
+  await writeFile(allowed, '');
   await vi.waitFor(() => expect(run.application.log()).toContain('ws_open'));
   await run.quit();
 });

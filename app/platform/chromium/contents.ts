@@ -1,6 +1,8 @@
 /** The page in a window: its loads and failures, where it may go, and what it logs. */
 import { EventEmitter, once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import { atMost } from '../../src/js/core/at-most.ts';
 import type { HostSession, HostWebContents, HostWindowOptions } from '../host-platform.ts';
 import type { Browser, OpenedWindow } from './browser.ts';
 import type { Session } from './devtools.ts';
@@ -27,6 +29,10 @@ const REQUESTED_PERMISSIONS = {
 const LOG_LEVELS: readonly PageLogLine['level'][] = ['debug', 'info', 'warning', 'error'];
 const NO_HTTP_STATUS = -1;
 const HEARTBEAT_MS = 10_000;
+/** Where no page can start, as without memory, the next one at once wouldn't either. */
+const BLANK_PAGE_DELAY_MS = 500;
+/** The browser doesn't report every death of a page that follows on another. */
+const BLANK_PAGE_LIMIT_MS = 20_000;
 
 /** A load that the host started and that has not ended yet. */
 interface Load {
@@ -192,18 +198,20 @@ export class Contents extends EventEmitter implements HostWebContents {
 
     // They are asked for before the page is, but no page waits for a browser that is slow to clear its caches.
     for (const job of this.#atOpening) job(opened).catch(() => {});
-    while (!(await this.#isSetUp(browser, opened)))
-      await session.send('Page.navigate', { url: 'about:blank' });
+    let survived = await this.#survives(this.#setUp(browser, opened));
+    while (!survived) {
+      await delay(BLANK_PAGE_DELAY_MS);
+      const blank = session.send('Page.navigate', { url: 'about:blank' });
+      const again = this.#survives(blank.then(() => this.#setUp(browser, opened)));
+      survived = (await atMost(again, BLANK_PAGE_LIMIT_MS)) ?? false;
+    }
     this.#watchHeartbeat(session);
     return opened;
   }
 
   /** False when the page dies meanwhile: it then answers nothing, and a blank one has to be set up in its place. */
-  #isSetUp(browser: Browser, opened: OpenedWindow): Promise<boolean> {
-    return Promise.race([
-      this.#setUp(browser, opened).then(() => true),
-      once(this, 'render-process-gone').then(() => false),
-    ]);
+  #survives(setUp: Promise<void>): Promise<boolean> {
+    return Promise.race([setUp.then(() => true), once(this, 'render-process-gone').then(() => false)]);
   }
 
   /** Everything is sent at once, so that it is in place before the first document has arrived. */
