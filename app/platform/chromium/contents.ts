@@ -37,6 +37,8 @@ const BLANK_PAGE_LIMIT_MS = 20_000;
 /** A load that the host started and that has not ended yet. */
 interface Load {
   url: string;
+  /** Until then, what loads is the document before it. */
+  arrived: boolean;
   resolve(): void;
   reject(reason: Error): void;
 }
@@ -133,7 +135,7 @@ export class Contents extends EventEmitter implements HostWebContents {
   load(url: string): Promise<void> {
     this.#abandonLoad();
     const ended = new Promise<void>((resolve, reject) => {
-      this.#load = { url, resolve, reject };
+      this.#load = { url, arrived: false, resolve, reject };
     });
     this.#loading = true;
     this.#crashed = false;
@@ -314,6 +316,7 @@ export class Contents extends EventEmitter implements HostWebContents {
 
   #onNavigated({ url, unreachableUrl }: Protocol.Page.Frame): void {
     this.#showsErrorPage = unreachableUrl !== undefined;
+    if (this.#load) this.#load.arrived = true;
     if (unreachableUrl !== undefined) {
       this.#fail(this.#failure, unreachableUrl);
     } else if (!this.#isStillBlank()) {
@@ -331,6 +334,7 @@ export class Contents extends EventEmitter implements HostWebContents {
   }
 
   #onLoaded(): void {
+    if (this.#load?.arrived === false) return;
     this.#loading = false;
     if (this.#showsErrorPage || this.#isStillBlank()) return;
     this.emit('did-finish-load');
