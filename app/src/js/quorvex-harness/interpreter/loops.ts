@@ -56,6 +56,11 @@ export async function runCStyleFor(
   return output.finish(last);
 }
 
+/** All that one round leaves to the next once a form has failed, since no file changes after that. */
+function stateOf({ env, positional, workdir }: ShellRunner, { position }: CommandInput): unknown[] {
+  return [position, workdir, positional, env.size, ...[...env].flat()];
+}
+
 export async function runWhile(
   shell: ShellRunner,
   node: NodeOf<'while'>,
@@ -64,6 +69,7 @@ export async function runWhile(
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
   while (true) {
+    const before = shell.failure && stateOf(shell, input);
     // Every round goes on reading where the last one stopped, as `while read line` needs it.
     const condition = await shell.testing(() => runSequence(shell, node.condition, input));
     output.add(condition);
@@ -77,6 +83,12 @@ export async function runWhile(
     last = round.outcome;
     output.add(last);
     if (round.ends) break;
+    const after = before && stateOf(shell, input);
+    // The same again and again: the form that failed was to end the loop, and the deadline would lose all output.
+    if (shell.failure && before?.every((value, index) => value === after?.[index])) {
+      last = { ...last, exitCode: shell.failure.exitCode };
+      break;
+    }
   }
   return output.finish(last);
 }

@@ -55,6 +55,17 @@ describe('control flow', () => {
     ['f() { echo $X; X=2; }; X=1 f; echo "[$X]"', '1\n[]\n'],
     ['frob |& cat; frob | cat', 'frob: command not supported\n', 'frob: command not supported\n'],
     ['time ls; echo on', 'on\n', 'unsupported shell node: TimeClause\n'],
+    // A loop that counts by a form that we lack would never end.
+    [
+      'i=0; while [ $i -lt 3 ]; do echo $i; declare -i i=i+1; done; echo "on $?"',
+      '0\n0\non 2\n',
+      'declare -i: not supported\n'.repeat(2),
+    ],
+    [
+      'i=0; time ls; while [ $i -lt 3 ]; do i=$((i+1)); done; set a b; while [ $# -gt 0 ]; do shift; done; echo "$i $#"',
+      '3 0\n',
+      'unsupported shell node: TimeClause\n',
+    ],
     [
       'false & echo $?; function constructor { echo f; }; constructor; toString',
       '1\nf\n',
