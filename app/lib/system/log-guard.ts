@@ -38,7 +38,7 @@ export function guardConsole(): void {
   }
 }
 
-/** Hands on what another program prints as it comes, but for a line's beginning: a secret may arrive in two pieces. */
+/** Hands on what another program prints, in whole lines only: a secret may arrive in two pieces. */
 export function readOutput(output: Readable, write: (text: string) => void): void {
   let begun = '';
   output.setEncoding('utf8').on('data', (text: string) => {

@@ -31,7 +31,7 @@ const NO_HTTP_STATUS = -1;
 const HEARTBEAT_MS = 10_000;
 /** Where no page can start, as without memory, the next one at once wouldn't either. */
 const BLANK_PAGE_DELAY_MS = 500;
-/** The browser doesn't report every death of a page that follows on another. */
+/** When a page dies right after another, the browser doesn't always report it. */
 const BLANK_PAGE_LIMIT_MS = 20_000;
 
 /** A load that the host started and that has not ended yet. */

@@ -46,7 +46,7 @@ export interface FileStat {
 
 /**
  * Files as the helper serves them. Paths go out as given and are resolved against the shell's working folder.
- * A refusal is thrown and is meant to end the whole run, so catch it only where a command has to go on.
+ * A refusal is thrown, and is the interpreter's to catch: its statement fails, or the whole run ends.
  * The empty path never reaches the helper: it doesn't exist, and everything but `stat` fails.
  */
 export interface FileClient {

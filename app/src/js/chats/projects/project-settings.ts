@@ -92,7 +92,7 @@ const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement
 export function showPromptDialog(hub: Hub, project: Project): void {
   const field = promptField();
   field.value = project.customPrompt ?? '';
-  // Only then: a value that the field shows already leaves the cursor before the text.
+  // Set first, it would show the text already, and the cursor would stay before it.
   field.defaultValue = project.customPrompt ?? '';
   showDialog(hub, 'folder-custom-prompt-modal', promptField());
 }

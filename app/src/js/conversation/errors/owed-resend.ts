@@ -1,7 +1,7 @@
 import { accountKeyOfChat } from '../../core/account-key.ts';
 import type { Hub } from '../../core/hub.ts';
 
-/** Only before the user's eyes, and neither what they have stopped nor into an edit of theirs. */
+/** Only in the open chat, never what the user has stopped, and never while they edit a message. */
 export function mayResendUnasked(hub: Hub, chatId: string): boolean {
   const chat = hub.store.getActiveChat();
   const mayInterrupt = chat?.id === chatId && !hub.messageEditor.isEditing(chat);

@@ -77,7 +77,7 @@ async function forceRemoval(shell: Shell, path: string, recursive: boolean): Pro
     await shell.deletePath(path, recursive);
     return '';
   } catch (error) {
-    // The deadline and our own refusals end the run; the empty path is merely missing.
+    // The deadline and our own refusals are not the path's fault; the empty path is merely missing.
     if (error instanceof ShellError && path !== '') throw error;
     // What can't even be asked about may well be there.
     const { exists } = await shell.stat(path).catch(() => ({ exists: true }));

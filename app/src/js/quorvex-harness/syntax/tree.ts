@@ -11,7 +11,7 @@ export type WordPart =
   | ParameterPart
   | { type: 'cmdsubst'; statements: ShellNode[]; quoted: boolean }
   | { type: 'arithm'; expr?: ArithNode }
-  /** A construct that ends the run when it is expanded; `value` names it. */
+  /** A construct that is refused when it is expanded; `value` names it. */
   | { type: 'unsupported'; value: string };
 
 export interface ParameterPart {

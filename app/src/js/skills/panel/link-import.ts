@@ -43,7 +43,7 @@ export class LinkImport {
   private loading = false;
   private error = '';
   private resolved: ResolvedSkillLink | null = null;
-  /** For which the preview was asked for. */
+  /** The account under which the preview was asked for. */
   private accountId = '';
   /** The paths of the ticked candidates. */
   private selected = new Set<string>();
