@@ -174,10 +174,7 @@ export class ShellRunner extends FileRequests {
   // ---- time
 
   checkTimeout(): void {
-    if (Date.now() <= this.deadlineAt) return;
-    // A loop may have waited for just that, and its own messages are lost.
-    const cause = this.failure ? ` (${this.failure.message})` : '';
-    throw new ShellError(`harness execution timed out${cause}`, 124, true);
+    if (Date.now() > this.deadlineAt) throw new ShellError('harness execution timed out', 124, true);
   }
 
   async yieldToUI(): Promise<void> {

@@ -138,11 +138,6 @@ describe('limits', () => {
 
   test.each([
     ['while true; do echo text; done', 'harness execution timed out\n', 124],
-    [
-      'while true; do n=$((n + 1)); declare -A m && break; done',
-      'harness execution timed out (declare -A: not supported)\n',
-      124,
-    ],
     ['f() { f; }; f', 'maximum nesting level exceeded (200)\n', 1],
     ['x=text; while true; do x="$x$x"; done', 'word or variable too long\n', 1],
     [`${'( '.repeat(5_000)}ls${' )'.repeat(5_000)}`, 'command line is nested too deeply\n', 2],
