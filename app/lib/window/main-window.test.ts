@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { HostWindowOptions } from '../../platform/host-platform.ts';
 import { readLaunch } from '../config.ts';
 import * as settingsStore from '../settings-store.ts';
 import { newFolder } from '../testing/new-folder.ts';
@@ -82,6 +83,19 @@ test('an app origin that never answers gives way to the shipped page, a slow pag
   slow.webContents.emit('did-navigate', {}, APP_PAGE, 200);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(places(slow)).toEqual([APP_PAGE]);
+});
+
+test('a cache that is never cleared does not keep the page away', async () => {
+  const { BrowserWindow } = platform;
+  platform.BrowserWindow = class extends BrowserWindow {
+    constructor(options: HostWindowOptions) {
+      super(options);
+      this.webContents.session.clearCache = () => new Promise(() => {});
+    }
+  };
+  const window = await open({ isPackaged: true });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(places(window)).toEqual([APP_PAGE]);
 });
 
 test('crashes bring the page back once for all that come before it has loaded', async () => {

@@ -8,6 +8,7 @@ import type {
   HostWindow,
   HostWindowOptions,
 } from '../../platform/host-platform.ts';
+import { atMost } from '../../src/js/core/at-most.ts';
 import type { BridgeEvents, PlatformId } from '../../src/js/core/bridge.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
 import type { Launch } from '../config.ts';
@@ -24,6 +25,7 @@ import { tellPage } from './tell-page.ts';
 import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window-effects.ts';
 
 const RECOVERY_DELAY_MS = 500;
+const CLEARING_LIMIT_MS = 3000;
 /** An app origin that never answers would otherwise leave the user without any window. */
 const ANSWER_LIMIT_MS = 20_000;
 /** A load that a newer one replaced. */
@@ -188,10 +190,11 @@ async function applyBackdrop(window: HostWindow): Promise<void> {
   });
 }
 
-/** The page must be the newest one; should clearing fail, it still loads, as its address is new each time. */
+/** The page must be the newest one; should clearing fail or hang, it still loads, as its address is new each time. */
 async function clearCaches({ session }: HostWebContents): Promise<void> {
   const clearing = [session.clearCache(), session.clearStorageData({ storages: ['cachestorage'] })];
-  for (const outcome of await Promise.allSettled(clearing)) {
+  const outcomes = await atMost(Promise.allSettled(clearing), CLEARING_LIMIT_MS);
+  for (const outcome of outcomes ?? []) {
     if (outcome.status === 'rejected') {
       console.error('[WINDOW] Failed to clear a page cache:', errorMessage(outcome.reason));
     }
