@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { findBrowser } from '../scripts/browser.mjs';
 import { type AppRun, startRun } from './app-kit.ts';
 import { startApplication } from './application.ts';
 import { findProcesses, type RunningProcess } from './processes.ts';
@@ -13,7 +14,7 @@ beforeAll(async () => {
 
 afterAll(() => run?.close());
 
-const findBrowser = () =>
+const findBrowserProcess = () =>
   findProcesses(run.userData).find(({ command }) => command.includes('--remote-debugging-pipe'));
 const findHelper = () => findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
 
@@ -67,7 +68,8 @@ test('closing the window leaves no process behind', async () => {
 test('a page killed in the first moments of its window comes back, twice in a row', async () => {
   run.launch();
   const killed: number[] = [];
-  const isPage = ({ pid, group }: RunningProcess) => group === findBrowser()?.pid && !killed.includes(pid);
+  const isPage = ({ pid, group }: RunningProcess) =>
+    group === findBrowserProcess()?.pid && !killed.includes(pid);
   while (killed.length < 2) {
     await vi.waitFor(() => {
       const pid = Number(findProcesses('--type=renderer').find(isPage)?.pid);
@@ -81,9 +83,8 @@ test('a page killed in the first moments of its window comes back, twice in a ro
 
 test('while no page can start, one is tried twice a second, and the first that can stays', async () => {
   const [browser = '', allowed = ''] = ['browser.sh', 'allowed'].map((name) => join(run.userData, name));
-  const { QUORVEX_BROWSER: real = 'chromium' } = process.env;
   const startPage = join(run.userData, 'page.sh');
-  await writeFile(browser, `#!/bin/sh\nexec "${real}" --renderer-cmd-prefix="${startPage}" "$@"`, {
+  await writeFile(browser, `#!/bin/sh\nexec "${findBrowser()}" --renderer-cmd-prefix="${startPage}" "$@"`, {
     mode: 0o755,
   });
   await writeFile(startPage, `#!/bin/sh\n[ -e "${allowed}" ] && exec "$@"`, { mode: 0o755 });
@@ -108,7 +109,7 @@ test.each(['with its window', 'before it had a window'])(
       run.launch();
       await vi.waitFor(() => expect(run.application.log()).toContain('gpu-info-update'));
     }
-    process.kill(Number(findBrowser()?.pid), 'SIGKILL');
+    process.kill(Number(findBrowserProcess()?.pid), 'SIGKILL');
     await run.application.ended;
     await vi.waitFor(() => expect(findProcesses(run.userData)).toEqual([]));
   },

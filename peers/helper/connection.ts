@@ -53,8 +53,8 @@ interface ShellRun {
 export class Connection {
   readonly #socket: WebSocket;
   readonly #context: ConnectionContext;
-  /** By chat. */
   readonly #mishaps = new Mishaps();
+  /** By chat. */
   readonly #turns = new Map<string, Turn>();
   /** By the id of the shell request. */
   readonly #runs = new Map<string, ShellRun>();

@@ -9,6 +9,7 @@ import {
 import { createServer as createHttpsServer } from 'node:https';
 import { createServer as createNetServer, type Server, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
 import { gunzipSync } from 'node:zlib';
 import { type Fault, FaultCounter, matches } from './faults.ts';
 import { errorMessage, isRecord, parseJson } from './values.ts';
@@ -187,10 +188,6 @@ async function writeAnswer(response: ServerResponse, answer: Answer, fault: Faul
   response.end();
 }
 
-function sleep(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
-}
-
 export async function serve(service: Service, port = 0, identity?: Identity): Promise<RunningService> {
   const routes = compile(service.routes);
   const counter = new FaultCounter();
@@ -237,7 +234,7 @@ export async function serve(service: Service, port = 0, identity?: Identity): Pr
         )
       : null;
     if (fault?.effect === 'hang') return;
-    if (fault?.effect === 'delay') await sleep(fault.ms);
+    if (fault?.effect === 'delay') await delay(fault.ms);
 
     const answer = applyToAnswer(await answerOf(route, fault, { request, method, url, body, parsed }), fault);
     if (fault?.effect === 'lose-answer') {

@@ -1,6 +1,7 @@
 import { appendFile, readFile, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RendererDiagnostic } from '../../src/js/core/bridge.ts';
+import { isMissingPath } from '../../src/js/core/errors.ts';
 import { asRecord, readText } from '../../src/js/core/outside-values.ts';
 import { services } from '../../src/js/core/service-settings.ts';
 import { inOrder } from '../system/in-order.ts';
@@ -15,7 +16,11 @@ let logPath = '';
 
 export function init(userDataPath: string): void {
   logPath = join(userDataPath, 'quorvex-renderer.log');
-  for (const path of [logPath, `${logPath}.1`]) inOrder(logPath, () => removeOldKeys(path)).catch(() => {});
+  for (const path of [logPath, `${logPath}.1`]) {
+    inOrder(logPath, () => removeOldKeys(path)).catch((error: unknown) => {
+      if (!isMissingPath(error)) console.error('[RENDERER] Keys of earlier versions stay in the log:', error);
+    });
+  }
 }
 
 /** Earlier versions logged the account key with each request that failed. */

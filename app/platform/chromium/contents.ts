@@ -198,7 +198,7 @@ export class Contents extends EventEmitter implements HostWebContents {
     });
     void browser.ended.then(() => this.destroy());
 
-    // They are asked for before the page is, but no page waits for a browser that is slow to clear its caches.
+    // They are asked for before the page is, but no page waits for a browser that is slow to clear its caches, or fails.
     for (const job of this.#atOpening) job(opened).catch(() => {});
     let survived = await this.#survives(this.#setUp(browser, opened));
     while (!survived) {

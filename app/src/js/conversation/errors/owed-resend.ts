@@ -4,8 +4,8 @@ import type { Hub } from '../../core/hub.ts';
 /** Only in the open chat, never what the user has stopped, and never while they edit a message. */
 export function mayResendUnasked(hub: Hub, chatId: string): boolean {
   const chat = hub.store.getActiveChat();
-  const mayInterrupt = chat?.id === chatId && !hub.messageEditor.isEditing(chat);
-  return mayInterrupt && !hub.messageSender.wasLastRequestStopped(chatId);
+  if (chat?.id !== chatId || hub.messageEditor.isEditing(chat)) return false;
+  return !hub.messageSender.wasLastRequestStopped(chatId);
 }
 
 /**

@@ -2,7 +2,7 @@
  * A script may change while a chat doesn't look: by hand, or by another chat. A revert replaces that text too, so Cancel
  * must know it, and Cancel itself must not replace what has come since.
  */
-import { accountKeyOfChat } from '../../core/account-key.ts';
+import { accountKeyOfChat, accountKeyOfProject } from '../../core/account-key.ts';
 import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
@@ -75,9 +75,10 @@ export interface ScriptWrite {
 export function noteScriptWrite(hub: Hub, writer: Chat, write: ScriptWrite): void {
   const { projectManager } = hub;
   const apiKey = accountKeyOfChat(hub, writer.id);
-  for (const { id, chats, apiKey: ownKey } of hub.projects) {
+  for (const project of hub.projects) {
     // Another key leads to another Studio.
-    if ((ownKey || hub.apiKey) !== apiKey) continue;
+    if (accountKeyOfProject(hub, project) !== apiKey) continue;
+    const { id, chats } = project;
     const isOwnProject = chats.includes(writer);
     const note = (chat: Chat) => {
       const backup = hub.messageEditor.findBackup(chat);

@@ -106,11 +106,8 @@ export async function reapplyEditedDiffs(
     const newer = backup.newerTexts[key] ?? null;
     // Since it was written, a second revert has replaced it too.
     const isReverted = newer !== null && newer === text;
-    const changed = isFileSync
-      ? await readChangedFile(key, entries, backup.laterTexts[key])
-      : isReverted
-        ? null
-        : newer;
+    const inStudio = isReverted ? null : newer;
+    const changed = isFileSync ? await readChangedFile(key, entries, backup.laterTexts[key]) : inStudio;
     if (isReverted || (changed !== null && changed !== text)) failed.push(scriptPath);
     // A file tells that by itself the next time.
     if (!isFileSync && newer !== null) last.laterText = newer;

@@ -46,12 +46,12 @@ export function plainName(name: string): string {
 
 /** Also `./build.sh`, which is there, and a name that only Bash gets right. */
 function isFileTool(name: string, args: readonly string[]): boolean {
-  if (RUNNERS.includes(name)) return changesFiles(args.slice(args.findIndex((arg) => !/^[-\d]|=/.test(arg))));
+  if (RUNNERS.includes(name)) return namesChange(args.slice(args.findIndex((arg) => !/^[-\d]|=/.test(arg))));
   return FILE_TOOLS.has(name) || /^$|^-|[\s\\/]/.test(name);
 }
 
 /** Whether a command changes files, as far as its words tell. Any of them may be what `xargs` or `find` runs. */
-export function changesFiles(command: readonly string[]): boolean {
+export function namesChange(command: readonly string[]): boolean {
   const [name = '', ...args] = command.map(plainName);
   if (TEXT_TAKERS.has(name)) return false;
   if (isFileTool(name, args)) return true;

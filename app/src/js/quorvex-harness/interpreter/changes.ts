@@ -1,4 +1,4 @@
-import { changesFiles as namesChange } from '../commands/missing.ts';
+import { namesChange } from '../commands/missing.ts';
 import { type NodeOf, type ShellNode, type ShellRedirect, type ShellWord, wordRaw } from '../syntax/tree.ts';
 
 type Redirected = NodeOf<'command' | 'redirected'>;

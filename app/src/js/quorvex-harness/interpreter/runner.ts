@@ -45,7 +45,7 @@ export interface Statement {
   stderr: string;
   /** Of the last substitution. */
   exitCode: number;
-  /** Its words reach nobody but a reader, who wants to see hidden files too and values as they are. */
+  /** Its words reach nobody but a reader, who wants to see hidden files too. */
   readonly isShown: boolean;
 }
 
@@ -219,7 +219,8 @@ export class ShellRunner extends FileRequests {
     try {
       return await action();
     } finally {
-      Object.assign(this, { isTesting, testDecides });
+      this.isTesting = isTesting;
+      this.testDecides = testDecides;
     }
   }
 

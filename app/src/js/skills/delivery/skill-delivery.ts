@@ -1,5 +1,6 @@
 /** Gets each project's enabled skills to the agent, in the way that the connected helper understands. */
 
+import { accountKeyOfProject } from '../../core/account-key.ts';
 import type { SkillPromptFields } from '../../core/contracts/settings.ts';
 import type { Hub } from '../../core/hub.ts';
 import { getRaw } from '../../core/storage.ts';
@@ -96,7 +97,7 @@ export class SkillDelivery {
   private accountKeyForProject(projectId: string | null): string {
     const { hub } = this;
     const project = projectId !== hub.activeProjectId && hub.projects.find(({ id }) => id === projectId);
-    return (project ? project.apiKey || hub.apiKey : hub.getEffectiveApiKey()).trim();
+    return (project ? accountKeyOfProject(hub, project) : hub.getEffectiveApiKey()).trim();
   }
 
   /** A project that runs under another key gets that account's skills, never those of the loaded library. */
