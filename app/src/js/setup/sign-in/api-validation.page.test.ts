@@ -60,7 +60,7 @@ async function type(input: HTMLInputElement, key: string): Promise<void> {
 test.each([
   ['accepted', answer(200), false, 'input-valid', ''],
   ['refused', answer(403), false, 'input-invalid', 'Invalid Key'],
-  ['met by a broken edge', answer(500), false, 'input-invalid', 'Invalid Key'],
+  ['met by a broken edge', answer(502), false, 'input-invalid', NO_ANSWER],
   ['not answered', noAnswer, false, 'input-invalid', NO_ANSWER],
   ['not answered, at sign-in', noAnswer, true, 'input-valid', ''],
 ])('a key that is %s', async (_case, reply, allowUncertain, marks, error) => {
@@ -123,6 +123,17 @@ test('listeners hear of changes only; offline a key counts as valid', async () =
   await validateApiKeyAtStartup('a');
   expect(await validateApiKeyAtStartup(' ')).toBe(false);
   expect(heard.mock.calls).toEqual([[true], [false]]);
+});
+
+test('a broken edge refuses no key, and judges it once it works again', async () => {
+  request.mockImplementation(answer(502));
+  expect(await validateApiKeyAtStartup('a')).toBe(true);
+  expect(isApiKeyValidated()).toBe(true);
+  request.mockImplementation(answer(401));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(isApiKeyValidated()).toBe(false);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(request).toHaveBeenCalledTimes(2);
 });
 
 test('the late refusal of a key that has since been replaced blocks nothing', async () => {

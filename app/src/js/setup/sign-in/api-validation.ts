@@ -5,6 +5,8 @@ import { addressesOfSite, services } from '../../core/service-settings.ts';
 import { findById } from '../../ui/dom.ts';
 
 const API_KEY_VALIDATION_TIMEOUT_MS = 8000;
+/** A key that the edge could not judge is checked again after this time. */
+const RECHECK_MS = 30_000;
 const TYPING_PAUSE_MS = 500;
 const PROD_SITE_URL = services.prod.site;
 const PROD_EDGE_URL = addressesOfSite(PROD_SITE_URL).edgeUrl;
@@ -25,7 +27,7 @@ type Mark = (typeof MARKS)[number];
 interface KeyCheck {
   valid: boolean;
   empty?: true;
-  /** The edge gave no answer. */
+  /** The edge gave no answer, or a failure of its own, which says nothing about the key. */
   uncertain?: true;
   error?: string;
 }
@@ -39,6 +41,7 @@ let edgeUrl = PROD_EDGE_URL;
 let apiKeyValidatedState = false;
 /** The newest check of the key in use, until the edge has answered it. An older one was of a key since replaced. */
 let unansweredCheck: Promise<KeyCheck> | null = null;
+let recheckTimer: ReturnType<typeof setTimeout> | undefined;
 let onValidationChangeCallback: ((valid: boolean) => void) | null = null;
 /** The state before a typed key was checked, which comes back unless that key is saved. */
 let stateBeforeTyping: boolean | null = null;
@@ -93,23 +96,27 @@ export async function validateApiKey(key: string): Promise<KeyCheck> {
       headers: { Authorization: `Bearer ${key}` },
       signal: AbortSignal.timeout(API_KEY_VALIDATION_TIMEOUT_MS),
     });
-    console.log('[API Key Validation]', response.status, response.ok ? 'accepted' : 'refused');
-    return response.ok ? { valid: true } : { valid: false, error: INVALID_KEY };
+    const { ok, status } = response;
+    console.log('[API Key Validation]', status, ok ? 'accepted' : status < 500 ? 'refused' : 'not judged');
+    if (status >= 500) return { valid: true, uncertain: true };
+    return ok ? { valid: true } : { valid: false, error: INVALID_KEY };
   } catch {
     console.log('[API Key Validation] no answer');
     return { valid: true, uncertain: true };
   }
 }
 
-/** Without an answer the key counts as valid: the application stays usable offline. */
+/** Until the edge judges the key it counts as valid: the application stays usable offline. */
 export async function validateApiKeyAtStartup(key: string): Promise<boolean> {
+  clearTimeout(recheckTimer);
   const check = validateApiKey(key);
   unansweredCheck = check;
-  const { valid, empty } = await check;
+  const { valid, empty, uncertain } = await check;
   if (unansweredCheck === check) {
     unansweredCheck = null;
     stateBeforeTyping = null;
     setValidationState(valid && !empty);
+    if (uncertain) recheckTimer = setTimeout(() => void validateApiKeyAtStartup(key), RECHECK_MS);
   }
   return valid && !empty;
 }
