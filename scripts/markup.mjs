@@ -69,7 +69,7 @@ export function contentSecurityPolicy(packaged, services) {
     'script-src': ["'self'"],
     'style-src': ["'self'"],
     'font-src': ["'self'"],
-    // Messages show and link to pictures from anywhere on the web.
+    // Messages link to pictures from anywhere on the web, which a click shows.
     'img-src': ["'self'", 'data:', 'blob:', 'https:', ...pictures],
     'media-src': ["'self'", 'data:', 'blob:', ...media],
     'connect-src': ["'self'", 'data:', 'blob:', ...reachable],

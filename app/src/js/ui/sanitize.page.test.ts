@@ -41,15 +41,22 @@ test('a task list shows its boxes disabled', () => {
   expect(box).toMatchObject({ type: 'checkbox', checked: true, disabled: true });
 });
 
+const WEB_PICTURE = 'https://x.example/?k=1';
+
 test.each([
-  ['file://host/a.png', false],
-  ['file:////host/a.png', false],
-  ['//host/a.png', false],
-  ['\\\\host\\a.png', false],
-  ['/\t\\host/a.png', false],
-  ['file:///C:/a.png', true],
-  ['/home/me/a.png', true],
-  ['https://x.example//a.png', true],
-])('a picture at %j is loaded: %s', (source, isLoaded) => {
-  expect(sanitizeHtml(`<img src="${source}">`).includes('src')).toBe(isLoaded);
+  ['local', '<img src="/home/me/a.png" alt="shop">', '<img src="/home/me/a.png" alt="shop">'],
+  [
+    'of the web',
+    `<img src="${WEB_PICTURE}" alt="shop" title="Shop">`,
+    `<a href="${WEB_PICTURE}" title="Shop">shop</a>`,
+  ],
+  ['without a name', `a <img src="${WEB_PICTURE}">`, `a <a href="${WEB_PICTURE}">${WEB_PICTURE}</a>`],
+  ['of another computer', '<img src="//host/a.png" alt="shop">', '<a href="//host/a.png">shop</a>'],
+  [
+    'in a link',
+    `<a href="https://y.example"><img src="${WEB_PICTURE}" alt="<b>"></a>`,
+    '<a href="https://y.example">&lt;b&gt;</a>',
+  ],
+])('a picture %s', (_name, html, expected) => {
+  expect(sanitizeHtml(html)).toBe(expected);
 });

@@ -3,7 +3,8 @@ import createPurifier, { type Config, type DOMPurify } from 'dompurify';
 import { cutText } from '../core/cut-text.ts';
 import { replaceHtmlComments } from '../core/html-comments.ts';
 import { asSafeMarkup, type SafeMarkup } from '../core/markup.ts';
-import { fromMarkup } from './dom.ts';
+import { el, fromMarkup } from './dom.ts';
+import { showsAtOnce } from './picture-addresses.ts';
 
 /** Which elements keep an attribute; every other attribute goes. */
 const ATTRIBUTES: Readonly<Record<string, readonly string[]>> = {
@@ -54,14 +55,6 @@ export function standsAlone(text: string): boolean {
   return /^<(?:(?:br|hr)[\s/>]|(?:img|input)\s)/i.test(text);
 }
 
-/** Loading such a file would already log in at that host. An address without a scheme counts from the page's file. */
-export function isOnAnotherComputer(address: string): boolean {
-  // Some parsers fold these slashes into one, others hand them to the system as a share.
-  if (/^(?:file:[/\\]{2})?[/\\]{2}/i.test(address.replace(/\s/g, ''))) return true;
-  const url = URL.parse(address, 'file:///');
-  return url?.protocol === 'file:' && (url.hostname !== '' || /^(?:\/|%2f|%5c){2}/i.test(url.pathname));
-}
-
 /** A whole tag, or a `<` that begins none. */
 const TAG = /<(?:(\/?)([a-z][\w:.-]*)(?:[\s/](?:[^<>"']|"[^"]*"|'[^']*')*)?>)?/gi;
 
@@ -97,7 +90,6 @@ function keepTextOfTags(source: string): string {
 
 function keepsAttribute(element: Element, name: string, value: string): boolean {
   if (!ATTRIBUTES[name]?.includes(element.nodeName)) return false;
-  if (name === 'src' && isOnAnotherComputer(value)) return false;
   if (name === 'src' || name === 'href') return HARMLESS_ADDRESS.test(value);
   return name !== 'class' || value !== '';
 }
@@ -120,6 +112,16 @@ function finishInput(input: Element): void {
   input.setAttribute('aria-label', cutText(task.trim(), MAX_TASK_NAME_LENGTH) || 'Task');
 }
 
+/** A picture that may not show at once becomes a link, which the purifier then reads like any other. */
+function finishPicture(picture: Element): void {
+  const source = picture.getAttribute('src');
+  if (source === null || showsAtOnce(source, document.baseURI)) return;
+  const name = picture.getAttribute('alt')?.trim() || source;
+  // No link can stand in another one.
+  if (picture.closest('a')) picture.replaceWith(name);
+  else picture.replaceWith(el('a', { attrs: { href: source, title: picture.getAttribute('title') } }, name));
+}
+
 let purifier: DOMPurify | undefined;
 
 function getPurifier(): DOMPurify {
@@ -134,6 +136,7 @@ function getPurifier(): DOMPurify {
   });
   purifier.addHook('afterSanitizeAttributes', (element) => {
     if (element.nodeName === 'INPUT') finishInput(element);
+    else if (element.nodeName === 'IMG') finishPicture(element);
     // Long lines scroll, by the arrow keys too.
     else if (element.nodeName === 'PRE') element.setAttribute('tabindex', '0');
   });

@@ -2,7 +2,7 @@
 import { openExternalUrl } from '../../core/community-links.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
-import { isOnAnotherComputer } from '../../ui/sanitize.ts';
+import { isOnAnotherComputer } from '../../ui/picture-addresses.ts';
 
 const KNOWN_SCHEME = /^(?:data|file|https?):/i;
 const WEB_ADDRESS = /^https?:\/\//i;
