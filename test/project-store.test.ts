@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { pendingFileWork } from '../app/lib/window/page-files.ts';
+import { keepProjectKey } from '../app/src/js/chats/storage/project-keys.ts';
+import { accountKeyOfProject } from '../app/src/js/core/account-key.ts';
 import { testChat } from '../app/src/js/testing/storage-kit.ts';
 import { type RunningHelper, startHelper } from '../peers/helper/helper.ts';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
@@ -66,12 +68,13 @@ test('projects and chats come back as they were, whole chats only when they are 
   const page = await openPage();
   const chat = testChat('chat-1', 100, { title: 'Münzen 🎈', _future: [1], branchedFrom: 'chat-0' });
   const project = { id: 'project-1', name: 'Obby', expanded: false, createdAt: 5, workingDir: 'C:\\Obby' };
-  page.projects.push({ ...project, chats: [chat], apiKey: 'qvx_secret', customPrompt: 'Be kind' });
+  const own = { apiKey: 'qvx_secret', hasOwnKey: true, customPrompt: 'Be kind' };
+  page.projects.push({ ...project, chats: [chat], ...own });
   expect(await page.save()).toBe(true);
 
   const again = await openPage({ secrets: new Map([['project-key:project-1', 'qvx_secret']]) });
   expect(again.projects.map(({ id }) => id)).toEqual(['default', 'project-1']);
-  expect(again.projects[1]).toMatchObject({ ...project, customPrompt: 'Be kind', apiKey: 'qvx_secret' });
+  expect(again.projects[1]).toMatchObject({ ...project, ...own });
   expect(again.store.getChatById('chat-1')).toMatchObject({
     title: chat.title,
     timeline: null,
@@ -357,6 +360,29 @@ test('an old file with everything moves into the store once, its keys into prote
   expect(secrets.get('project-key:default')).toBe('qvx_secret');
   expect(JSON.parse(await read('projects.json.bak'))).toEqual([{ id: 'default', chats, name: 'Default' }]);
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
+});
+
+test('a project whose own key was forgotten or can’t be read is missing it, until the user goes back to the account’s', async () => {
+  await (await store('chat-1')).end();
+  const manifest = JSON.parse(await read(MANIFEST));
+  manifest.projects[0].apiKey = 'qvx_secret';
+  await writeFile(inData(MANIFEST), JSON.stringify(manifest));
+  const keyIn = ({ hub, projects }: StorePage) => {
+    hub.apiKey = 'qvx_account';
+    return projects.map((project) => accountKeyOfProject(hub, project));
+  };
+
+  expect(keyIn(await openPage())).toEqual(['qvx_secret']);
+  await vi.waitFor(async () => expect(await read(MANIFEST)).not.toContain('qvx_secret'));
+  const second = await openPage();
+  expect(keyIn(second)).toEqual(['']);
+
+  for (const project of second.projects) keepProjectKey(project, second.hub.secrets, '');
+  expect(keyIn(second)).toEqual(['qvx_account']);
+  await second.save();
+  const unlocked = new Map([['project-key:default', 'qvx_secret']]);
+  expect(keyIn(await openPage({ secrets: unlocked }))).toEqual(['qvx_account']);
+  expect(unlocked.get('project-key:default')).toBe('');
 });
 
 test('an old tree never replaces chats that the store can’t show at the moment', async () => {

@@ -2,12 +2,18 @@ import type { Hub } from './hub.ts';
 import { findProjectByChatId } from './project-of-chat.ts';
 import type { Project } from './records.ts';
 
-/** A project without a key of its own works under the account's. */
-export function accountKeyOfProject(hub: Pick<Hub, 'apiKey'>, { apiKey }: Project): string {
-  return apiKey || hub.apiKey;
+/**
+ * A project without a key of its own works under the account's. Empty when the key isn't there: nothing may then be sent,
+ * committed or billed for the project.
+ */
+export function accountKeyOfProject(hub: Pick<Hub, 'apiKey'>, { apiKey, hasOwnKey }: Project): string {
+  return apiKey || (hasOwnKey ? '' : hub.apiKey);
 }
 
-/** The key that a chat works under. It decides who pays and whose game is written to, whichever project is active. */
+/**
+ * The key that a chat works under, or empty as above. It decides who pays and whose game is written to, whichever project
+ * is active.
+ */
 export function accountKeyOfChat(hub: Hub, chatId: string): string {
   const project = findProjectByChatId(hub.projects, chatId);
   return project ? accountKeyOfProject(hub, project) : hub.getEffectiveApiKey();

@@ -30,6 +30,11 @@ export interface Project {
   workingDir: string | null;
   /** A secret: in memory and in protected storage, never in a stored tree. */
   apiKey?: string;
+  /**
+   * Stored with the tree, so that a key that was forgotten or can't be read is missed, and the account's doesn't stand in
+   * for it. Absent until the project's key is first set or removed, and in trees of earlier versions.
+   */
+  hasOwnKey?: boolean;
   customPrompt?: string | null;
 }
 

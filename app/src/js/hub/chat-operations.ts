@@ -1,6 +1,7 @@
 import * as resend from '../conversation/errors/resend.ts';
 import type { ChatOperations } from '../core/contracts/chats.ts';
 import type { Hub } from '../core/hub.ts';
+import { findProjectByChatId } from '../core/project-of-chat.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, findById } from '../ui/dom.ts';
@@ -126,22 +127,34 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     if (status) status.textContent = signIn ? 'Opening Claude login...' : '';
     status?.classList.toggle('hidden', !signIn);
   },
-  showApiKeyReminder(text = 'Please add your Studio API key in Settings to start chatting with Quorvex.') {
+  showApiKeyReminder(text) {
+    const project = findProjectByChatId(this.projects, this.activeChat?.id);
+    const { message, action, open } = project?.hasOwnKey
+      ? {
+          message: `“${project.name}” has an API key of its own, and Quorvex doesn’t have it any more. Please enter it again, or choose “Use Studio Key” in the project’s menu.`,
+          action: 'Enter Folder API Key',
+          open: () => this.projectManager.showFolderApiKeyModal(project.id),
+        }
+      : {
+          message: 'Please add your Studio API key in Settings to start chatting with Quorvex.',
+          action: 'Open Settings',
+          open: () => this.openSettings(),
+        };
     const messages = findById('messages');
     messages?.querySelector('.api-key-reminder')?.remove();
     messages?.append(
       el(
         'div',
         { class: 'message assistant api-key-reminder' },
-        el('p', {}, text),
+        el('p', {}, text ?? message),
         el(
           'button',
           {
             class: 'btn primary open-settings-btn',
             type: 'button',
-            on: { click: () => this.openSettings() },
+            on: { click: open },
           },
-          'Open Settings',
+          action,
         ),
       ),
     );

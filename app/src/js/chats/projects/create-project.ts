@@ -1,5 +1,6 @@
 import type { Hub } from '../../core/hub.ts';
 import type { Project } from '../../core/records.ts';
+import { keepProjectKey } from '../storage/project-keys.ts';
 import { enterProject } from './active-project.ts';
 
 /** The new folder shows before its name turns into a field. */
@@ -27,9 +28,8 @@ export function createProject(
     expanded: true,
     createdAt: now,
     workingDir,
-    ...(apiKey && { apiKey }),
   };
-  if (apiKey) hub.secrets.set(`project-key:${project.id}`, apiKey);
+  if (apiKey) keepProjectKey(project, hub.secrets, apiKey);
   hub.projects.push(project);
   hub.saveProjects();
   enterProject(hub, project.id);

@@ -1,3 +1,4 @@
+import { accountKeyOfProject } from '../../core/account-key.ts';
 import type { ProjectManagerApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, Project, TimelineItem } from '../../core/records.ts';
@@ -39,7 +40,8 @@ export class ProjectManager implements ProjectManagerApi {
 
   /** The account key in force: the active project's own, else the account's. */
   getEffectiveApiKey(): string {
-    return this.getActive()?.apiKey || this.hub.apiKey;
+    const project = this.getActive();
+    return project ? accountKeyOfProject(this.hub, project) : this.hub.apiKey;
   }
 
   findChatById(chatId: string): Chat | null {

@@ -20,7 +20,7 @@ interface MenuEntry {
 
 function entriesOf(hub: Hub, project: Project): MenuEntry[] {
   const { projectManager } = hub;
-  const { id, name, workingDir, apiKey, customPrompt } = project;
+  const { id, name, workingDir, hasOwnKey, customPrompt } = project;
   const isBuiltIn = id === 'default';
   const entries: (MenuEntry | false)[] = [
     {
@@ -41,11 +41,11 @@ function entriesOf(hub: Hub, project: Project): MenuEntry[] {
       action: 'set-api-key',
       label: 'Set Folder API Key...',
       icon: 'key-round',
-      badge: apiKey ? 'Custom' : '',
+      badge: hasOwnKey ? 'Custom' : '',
       afterSeparator: true,
       run: () => projectManager.showFolderApiKeyModal(id),
     },
-    Boolean(apiKey) && {
+    Boolean(hasOwnKey) && {
       action: 'use-studio-key',
       label: 'Use Studio Key',
       icon: 'rotate-ccw',

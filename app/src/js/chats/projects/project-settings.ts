@@ -6,6 +6,7 @@ import type { Project } from '../../core/records.ts';
 import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
 import { byId, findById, setShown } from '../../ui/dom.ts';
 import { showDialog } from '../../ui/modals.ts';
+import { keepProjectKey } from '../storage/project-keys.ts';
 import { bringKeyIntoForce } from './active-project.ts';
 import { closeDialog, readKeyField } from './dialogs.ts';
 
@@ -69,7 +70,6 @@ export function saveKeyFromDialog(hub: Hub): void {
     const key = readKeyField(keyField());
     if (key === null) return;
     setProjectKey(hub, project, key);
-    findById('messages')?.querySelector('.api-key-reminder')?.remove();
   }
   closeKeyDialog(hub);
 }
@@ -77,9 +77,8 @@ export function saveKeyFromDialog(hub: Hub): void {
 /** An empty key puts the account's own back into force. */
 export function setProjectKey(hub: Hub, project: Project, key: string): void {
   const keyBefore = hub.getEffectiveApiKey();
-  if (key) project.apiKey = key;
-  else delete project.apiKey;
-  hub.secrets.set(`project-key:${project.id}`, key);
+  keepProjectKey(project, hub.secrets, key);
+  findById('messages')?.querySelector('.api-key-reminder')?.remove();
   hub.chatSync.handleProjectKeyChange(project.id);
   hub.saveProjects();
   bringKeyIntoForce(hub, keyBefore);

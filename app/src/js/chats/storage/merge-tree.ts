@@ -3,9 +3,10 @@ import type { IsRemoved, KnownStore } from './known-store.ts';
 import { createDefaultProject } from './project-tree.ts';
 
 /** The stored fields of a project that the page began without having read them, with what it was given meanwhile. */
-function withGivenTexts(stored: Project, { name, customPrompt }: Project): Project {
+function withGivenTexts(stored: Project, { name, customPrompt, hasOwnKey }: Project): Project {
   const project = { ...stored };
   if (name !== createDefaultProject().name) project.name = name;
+  if (hasOwnKey !== undefined) project.hasOwnKey = hasOwnKey;
   if (customPrompt && !stored.customPrompt?.endsWith(customPrompt)) {
     // Whoever wrote the second hadn't seen the first.
     project.customPrompt = [stored.customPrompt, customPrompt].filter(Boolean).join('\n\n');

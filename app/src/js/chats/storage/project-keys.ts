@@ -1,16 +1,29 @@
+/** A project's own account key: the secret lies in protected storage, and the stored tree says that there is one. */
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import type { Project } from '../../core/records.ts';
 
+const secretOf = ({ id }: Project): string => `project-key:${id}`;
+
+/** An empty key puts the account's own back into force. */
+export function keepProjectKey(project: Project, secrets: SecretsApi, key: string): void {
+  secrets.set(secretOf(project), key);
+  project.hasOwnKey = key !== '';
+  if (key) project.apiKey = key;
+  else delete project.apiKey;
+}
+
 /**
- * A project's own account key lives in protected storage. One that an earlier version left in the stored tree moves there,
- * unless the project has another one by now.
+ * Gives the projects of a stored tree their keys. One that an earlier version left in the tree moves to protected storage,
+ * unless the project has another one by now. True when the tree has to be stored anew.
  */
-export function adoptProjectKeys(projects: readonly Project[], secrets: SecretsApi): void {
+export function adoptProjectKeys(projects: readonly Project[], secrets: SecretsApi): boolean {
+  let isNews = false;
   for (const project of projects) {
-    const name = `project-key:${project.id}`;
-    if (project.apiKey && !secrets.get(name)) secrets.set(name, project.apiKey);
-    const key = secrets.get(name);
-    if (key) project.apiKey = key;
-    else delete project.apiKey;
+    const key = secrets.get(secretOf(project)) || project.apiKey;
+    if (!key) continue;
+    isNews ||= project.hasOwnKey === undefined;
+    // A keychain that was locked when the user removed the key still has it.
+    keepProjectKey(project, secrets, project.hasOwnKey === false ? '' : key);
   }
+  return isNews;
 }

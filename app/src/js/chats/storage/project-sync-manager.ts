@@ -159,10 +159,10 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const keyBefore = hub.getEffectiveApiKey();
     const isLate = this.treeIsInStore;
     const projects = durable.adopt(tree, isLate ? hub.projects : hub._projects);
-    adoptProjectKeys(projects, hub.secrets);
+    const hasNewKeys = adoptProjectKeys(projects, hub.secrets);
     if (isLate) hub.projects = projects;
     else hub._projects = projects;
-    if (isLate || this.mayMigrate(tree)) this.saveToLocal();
+    if (isLate || hasNewKeys || this.mayMigrate(tree)) this.saveToLocal();
     if (isLate && isStart) this.finishStart(keyBefore);
   }
 

@@ -35,6 +35,7 @@ export function serializeManifest(projects: readonly Project[], paths: StorePath
       createdAt: project.createdAt,
       workingDir: project.id === 'default' ? null : project.workingDir || null,
       customPrompt: project.customPrompt,
+      hasOwnKey: project.hasOwnKey,
       chatRefs: project.chats.map((chat) => chatReference(chat, paths.chat(project.id, chat.id))),
     })),
   };
@@ -78,7 +79,7 @@ export function normalizeProjectsForRuntime(stored: readonly unknown[], context:
 }
 
 function readProject(stored: Fields, context: TreeContext): Project {
-  const { chatRefs, chats, apiKey, customPrompt, ...fields } = stored;
+  const { chatRefs, chats, apiKey, hasOwnKey, customPrompt, ...fields } = stored;
   const id = text(stored.id, 'unknown');
   const project: Project = {
     ...fields,
@@ -90,6 +91,7 @@ function readProject(stored: Fields, context: TreeContext): Project {
     workingDir: id === 'default' ? null : textOrNull(stored.workingDir),
   };
   if (typeof apiKey === 'string' && apiKey) project.apiKey = apiKey;
+  if (typeof hasOwnKey === 'boolean') project.hasOwnKey = hasOwnKey;
   if (typeof customPrompt === 'string' || customPrompt === null) project.customPrompt = customPrompt;
   deduplicateProjectChats(project);
   return project;

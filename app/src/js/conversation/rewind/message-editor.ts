@@ -2,6 +2,7 @@
  * Editing an earlier message, and the rewind that goes with it. Until something is sent, all that a rewind took lies in
  * the chat's own record (`editBackup`), and a chat that has one shows its edit.
  */
+import { accountKeyOfChat } from '../../core/account-key.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -236,7 +237,7 @@ export class MessageEditor implements MessageEditorApi {
       void this.cancel(chat, messageIndex);
       return;
     }
-    if (!hub.getEffectiveApiKey()) {
+    if (!accountKeyOfChat(hub, chat.id)) {
       hub.settings.open();
       return;
     }

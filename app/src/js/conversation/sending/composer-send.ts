@@ -1,6 +1,7 @@
 /** What happens to the composer's content when the user presses Enter or the button. */
 
 import { findSlashCommand } from '../../composer/slash-commands.ts';
+import { accountKeyOfChat } from '../../core/account-key.ts';
 import type { ExecutionSelection, SendMode } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, ImageAttachment } from '../../core/records.ts';
@@ -62,7 +63,7 @@ export class ComposerSend {
   /** The composer keeps its content when the answer is no. */
   private mayPrompt(chat: Chat): boolean {
     const { hub } = this;
-    if (!hub.getEffectiveApiKey()) {
+    if (!accountKeyOfChat(hub, chat.id)) {
       hub.showApiKeyReminder();
       return false;
     }

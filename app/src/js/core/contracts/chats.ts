@@ -201,6 +201,7 @@ export interface ChatOperations {
     provider?: ProviderId,
     options?: { forceProviderAuth?: boolean; openLogin?: boolean },
   ): void;
+  /** Leads to where the open chat's key is entered. */
   showApiKeyReminder(text?: string): void;
   refreshActiveChat(): Chat | null;
 }
