@@ -21,6 +21,12 @@ const SAME = [
   'x=a.txt; x+=.bak; echo $x ${x}y ${#x} "$x" ${y:-def} ${y-def} ${x:+alt} ${z:=9} $z',
   'x=; echo "[${x:-e}][${x-e}][${x:+e}][${x+e}]"',
   'x=$(printf "a\\n\\n\\n"); echo "[$x]" `echo back` "$(cat a.txt)"',
+  'for f in $(ls src); do echo "- $f"; done; w=" a  b "; set -- $w "$w" x$w $UNSET; echo "$#|$1|$3|$4"; [ -n $UNSET ] && echo 1',
+  'show() { printf "<%s>" "$@"; echo; }; x="a,,b c ,"; IFS=,; show $x; IFS=", "; show $x ,a; IFS=; show $x; show "$*" $@',
+  'show() { printf "<%s>" "$@"; echo; }; set -- "a b" c; show $@ "$@" "x$@y" $* ${1+"$@"}; w="*.txt a"; show $w "$w"; set --; show 1 $@ "$@"',
+  'show() { printf "<%s>" "$@"; echo; }; show ${N:-a\\ b "c  d" e  f} ${N:="g h"} "${M:-\'Player\' $N}" "${M-"i  j"}" ${M:-\'k  l\'} "" $M""',
+  "cat <<EOF\n${N:-'none'} ${N:-\"a  b\"} ${HOME:+'x'}\nEOF",
+  'f="a b"; x=$f; y="*"; case $f in a\\ b) echo "$x" "$y";; esac; [[ $f == "a b" ]] && echo 1; cat <<< $f',
   'echo *.txt; echo src/*; echo */*.lua; echo *.none [ab].* "*" \\*.txt',
   'cat <<EOF\nx=$((1+2)) $(echo sub) \\$y \\\\ "q" \\"\nEOF',
   "cat > new.lua <<'EOF'\nlocal s = \"$HOME\" -- it's\nEOF\ncat new.lua",
@@ -74,12 +80,6 @@ const SAME = [
 ];
 
 const DIFFERENT: readonly Difference[] = [
-  [
-    'for f in $(ls src); do echo "- $f"; done',
-    'nothing is split at white space',
-    { stdout: '- deep\nm.lua\n' },
-  ],
-  ['echo $UNSET x', 'an expansion without text is an empty argument', { stdout: ' x\n' }],
   [
     'touch .x; echo *',
     'a pattern matches hidden files too',

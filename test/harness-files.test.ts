@@ -39,6 +39,8 @@ set -e; g() { false; rm f; }; g || true; set +e; false; rm csv; set -o errexit; 
 set -e; x=$(false; echo a); echo "$x" > o; y=$(false); rm f
 set -u; rm -rf "src/$UNSET"
 set -f; rm -f src/*; set +f; rm build/o*
+for x in $(find src -name '*.lua' | sort); do echo "  $(basename $x .lua)," >> o; done; rm -f $(ls src/*.lua)
+mods="Shop Quest"; for m in $mods; do touch $m.lua; done; old="f csv"; rm -f $old $UNSET; sed="sed -i"; $sed 1d dos
 clean() { cd "$1" && rm -rf o*; }; clean build
 g() { echo "$#" > o; shift; rm "$@"; }; g csv f "sp ace.bak"; h() { for x; do rm "$x"; done; for y in; do rm csv; done; }; h dos
 x=f; g() { local x=csv; rm $x; }; g; rm $x; set -- dos open; rm "$2"; echo "$*" > o
@@ -197,6 +199,7 @@ files=(f csv); rm "§{files[0]}"
 x=f; rm "§{!x}"
 declare -i n=1+1; touch $n
 set -C; echo a > f
+x="f csv"; echo a > $x
 echo a 3> f
 cat <(echo a) > f
 echo $((1 / 0)) > f
@@ -228,7 +231,6 @@ grep one f >> f
 grep -r x src >> src/main.lua
 sed -i 's/\d013//' dos
 sed -i 's/\o015//' dos
-rm -f $(ls src/*.lua)
 tar cf old.tar src; rm -r src
 cmp -s f f || rm f
 cd; rm -rf *

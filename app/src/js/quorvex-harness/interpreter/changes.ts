@@ -26,9 +26,9 @@ function isRedirected(part: object): part is Redirected {
 function changesFiles(node: Redirected): boolean {
   if (node.redirects.some(writesFile)) return true;
   if (node.type !== 'command' || !node.args[0]) return false;
-  const [name, options, ...others] = node.args;
+  const [name, options] = node.args;
   // `$RM f`, and `sed $IN_PLACE s/a/b/ f`
-  const isHidden = isComputed(name) || (wordRaw(name) === 'sed' && others.length > 0 && isComputed(options));
+  const isHidden = isComputed(name) || (wordRaw(name) === 'sed' && isComputed(options));
   return isHidden || namesChange(node.args.map(wordRaw));
 }
 

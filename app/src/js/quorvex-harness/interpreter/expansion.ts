@@ -1,6 +1,6 @@
 /**
  * Turns words into texts. Expansions run one after another, in the order of the words, so that their side effects do
- * too. Nothing is split at white space.
+ * too.
  */
 
 import { MAX_WORD_LENGTH } from '../limits.ts';
@@ -10,8 +10,9 @@ import type { ShellAssignment, ShellNode, ShellWord, SimpleCommand, WordPart } f
 import { expandVariables, trimFinal } from '../text.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { runSequence } from './execution.ts';
+import { FieldSplitter, type Piece } from './fields.ts';
 import { expandGlob, isFilePattern } from './globbing.ts';
-import { expandParam } from './parameters.ts';
+import { chosenWord, expandParam } from './parameters.ts';
 import { type ExpandedRedirect, expandRedirects } from './redirects.ts';
 import type { ShellRunner } from './runner.ts';
 
@@ -36,27 +37,14 @@ export async function expandWords(shell: ShellRunner, words: readonly ShellWord[
   return fields.flat();
 }
 
-/** The text of one part of a word. */
-interface Piece {
-  text: string;
-  quoted: boolean;
-}
-
-/** One text, or the files that it matches as a pattern; `$@` gives that for each argument. */
+/** The words that one word of the source becomes: split and matched with files where it isn't quoted. */
 export async function expandWordFields(shell: ShellRunner, word: ShellWord): Promise<string[]> {
-  const { parts } = word;
-  if (shell.positional.length === 0 && parts.length === 1 && parts.every(listsArguments)) return [];
   refuseHome(word);
-  const fields: Piece[][] = [[]];
-  for (const part of parts) {
-    const texts = listsArguments(part) ? shell.positional : [await expandPart(shell, part)];
-    for (const [index, text] of texts.entries()) {
-      if (index > 0) fields.push([]);
-      fields.at(-1)?.push({ text, quoted: isQuoted(part) });
-    }
-  }
+  const fields = new FieldSplitter(shell.env.get('IFS'));
+  for (const part of word.parts) await addPart(shell, part, fields, 'literal');
   const expanded: string[][] = [];
-  for (const pieces of fields) {
+  for (const [index, pieces] of fields.finish().entries()) {
+    if (index % 1_000 === 999) await shell.yieldToUI();
     const isPattern = !shell.flags.has('noglob') && isFilePattern(joinPieces(pieces, () => '_'));
     const matches = isPattern
       ? await expandGlob(shell, joinPieces(pieces, escapeGlob), shell.statement.isShown)
@@ -64,6 +52,29 @@ export async function expandWordFields(shell: ShellRunner, word: ShellWord): Pro
     expanded.push(matches.length > 0 ? matches : [joinPieces(pieces, String)]);
   }
   return expanded.flat();
+}
+
+/** `bareText` says what unquoted text is: part of the source, or of the word that a parameter falls back to. */
+async function addPart(
+  shell: ShellRunner,
+  part: WordPart,
+  fields: FieldSplitter,
+  bareText: 'literal' | 'expanded',
+): Promise<void> {
+  if (listsArguments(part)) {
+    for (const [index, argument] of shell.positional.entries()) {
+      if (index > 0) fields.endField();
+      fields.add(argument, isQuoted(part) ? 'quoted' : 'expanded');
+    }
+    return;
+  }
+  const chosen = part.type === 'var' && !part.quoted && chosenWord(shell, part);
+  if (chosen) {
+    for (const inner of chosen.parts) await addPart(shell, inner, fields, 'expanded');
+    return;
+  }
+  const origin = isQuoted(part) ? 'quoted' : part.type === 'bare' ? bareText : 'expanded';
+  fields.add(await expandPart(shell, part), origin);
 }
 
 function listsArguments(part: WordPart): boolean {
@@ -82,7 +93,7 @@ function isQuoted(part: WordPart): boolean {
 
 function joinPieces(pieces: readonly Piece[], protect: (text: string) => string): string {
   let joined = '';
-  for (const { text, quoted } of pieces) joined += quoted ? protect(text) : text;
+  for (const { text, isQuoted } of pieces) joined += isQuoted ? protect(text) : text;
   return bounded(joined);
 }
 
@@ -98,7 +109,7 @@ export async function expandPattern(
 ): Promise<string> {
   const pieces: Piece[] = [];
   for (const part of word?.parts ?? [])
-    pieces.push({ text: await expandPart(shell, part), quoted: isQuoted(part) });
+    pieces.push({ text: await expandPart(shell, part), isQuoted: isQuoted(part) });
   return joinPieces(pieces, protect);
 }
 

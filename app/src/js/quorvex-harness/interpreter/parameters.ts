@@ -3,7 +3,7 @@
 import { globToPattern } from '../patterns/glob.ts';
 import { compilePattern, matchAll } from '../patterns/regex.ts';
 import { refuse, ShellError } from '../results.ts';
-import type { ParameterPart } from '../syntax/tree.ts';
+import type { ParameterPart, ShellWord } from '../syntax/tree.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { bounded, expandPattern, expandWord } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
@@ -58,11 +58,25 @@ function parameterText({ env, positional, lastExitCode }: ShellRunner, name: str
   }
 }
 
-/** The operators that choose between the value and their word. A colon makes an empty value count as missing. */
-async function chooseText(shell: ShellRunner, { name, op, value: word }: ParameterPart, value?: string) {
-  const usable = op.startsWith(':') && value === '' ? undefined : value;
-  if (op.endsWith('+')) return usable === undefined ? '' : expandWord(shell, word);
-  if (usable !== undefined) return usable;
+/**
+ * The word that stands in for a parameter, or adds to it, by the operators `-` and `+`. A colon makes an empty value
+ * count as missing.
+ */
+export function chosenWord(shell: ShellRunner, { name, op, value }: ParameterPart): ShellWord | undefined {
+  if (!/^:?[-+]$/.test(op)) return undefined;
+  return isUsable(parameterText(shell, name), op) === op.endsWith('+') ? value : undefined;
+}
+
+function isUsable(value: string | undefined, op: string): value is string {
+  return value !== undefined && !(op.startsWith(':') && value === '');
+}
+
+/** The operators that choose between the value and their word. */
+async function chooseText(shell: ShellRunner, part: ParameterPart, value?: string): Promise<string> {
+  const { name, op, value: word } = part;
+  const usable = isUsable(value, op);
+  if (op.endsWith('+')) return usable ? expandWord(shell, word) : '';
+  if (usable) return value;
   const text = await expandWord(shell, word);
   if (op.endsWith('?')) throw new ShellError(text || `${name}: parameter null or not set`);
   if (op.endsWith('=')) shell.env.set(name, text);

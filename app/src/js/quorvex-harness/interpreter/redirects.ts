@@ -2,7 +2,7 @@ import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
 import { capResult } from '../output.ts';
 import { isDevNull } from '../paths.ts';
-import { refuse, ShellError, UnsupportedError } from '../results.ts';
+import { refuse, UnsupportedError } from '../results.ts';
 import type { ShellRedirect } from '../syntax/tree.ts';
 import { expandWord, expandWordFields } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
@@ -20,7 +20,7 @@ export async function expandRedirects(
     const [target, ...others] = redirect.kind.startsWith('<<')
       ? [await expandWord(shell, redirect.target)]
       : await expandWordFields(shell, redirect.target);
-    if (target === undefined || others.length > 0) throw new ShellError('ambiguous redirect');
+    if (target === undefined || others.length > 0) throw new UnsupportedError('ambiguous redirect');
     expanded.push({ ...redirect, target });
   }
   return expanded;

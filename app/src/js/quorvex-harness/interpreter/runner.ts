@@ -261,8 +261,6 @@ export class ShellRunner extends FileRequests {
     // Answers before this one may have been more convenient than Bash's.
     if (this.onlyReads) throw new ShellError(`changing ${path} by a hidden command: not supported`, 2);
     if (this.openedAs(path).length > 0) refuse(`changing ${path} while output goes into it`);
-    // `rm -f $(cat list)` would look for one file of that name, and call it done.
-    if (path.includes('\n')) refuse('splitting a list of files into words (use xargs or `while read`)');
     for (const file of this.openFiles) if (!file.isChecked) await this.checkWritable(file);
   }
 

@@ -7,9 +7,11 @@ const FILES = { 'a.txt': 'one\ntwo\n', 'b.lua': 'return 1\n', 'src/c.lua': 'loca
 
 describe('words', () => {
   testCommands(FILES, [
-    // Nothing is split, not even into no word at all.
-    ['x="a b"; for i in $x; do echo "[$i]"; done', '[a b]\n'],
-    ['echo $UNSET x; echo "$@" y', ' x\ny\n'],
+    [
+      'echo "${N:-\'$(ls)\'}"; echo on',
+      'on\n',
+      "an expansion in single quotes in a default ('$(ls)'): not supported\n",
+    ],
     ['echo a; echo <(ls); echo on', 'a\non\n', 'ProcSubst: not supported\n'],
     ['n=0; x=1; echo ${x:-$((n++))}; echo $n', '1\n0\n'],
     ['x=$(exit 3; echo no); echo "[$x] $?"', '[] 3\n'],

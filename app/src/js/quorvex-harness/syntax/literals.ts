@@ -44,7 +44,7 @@ export function addLiteral(text: string, place: LiteralPlace, first: boolean, wo
     else if (place === 'pattern') addProtected(next);
     else if (place === 'word' && isEscapeInWord(source, slash, first)) addProtected(next);
     else if (next === '' || !PROTECTED[place].includes(next)) literal += `\\${next}`;
-    else if (next === '$') addProtected(next);
+    else if (next === '$' || place === 'operand') addProtected(next);
     else literal += next;
   }
   literal += source.slice(index);

@@ -341,14 +341,17 @@ function convertWord(word: GoRecord | undefined, place: LiteralPlace = 'word'): 
 }
 
 function convertPart(part: GoRecord, kind: string, place: LiteralPlace): WordPart[] {
-  const quoted = place === 'quotes';
+  const quoted = place === 'quotes' || place.endsWith('here-document');
   switch (kind) {
     case 'SglQuoted': {
       const value = textIn(part, 'Value');
-      return [{ type: 'single', value: flagIn(part, 'Dollar') ? resolveEscapes(value, 'format') : value }];
+      if (flagIn(part, 'Dollar')) return [{ type: 'single', value: resolveEscapes(value, 'format') }];
+      return quoted ? convertPlainQuotes(value) : [{ type: 'single', value }];
     }
-    case 'DblQuoted':
-      return convertWord(part, 'quotes').parts;
+    case 'DblQuoted': {
+      const { parts } = convertWord(part, 'quotes');
+      return parts.length > 0 ? parts : [{ type: 'double', value: '' }];
+    }
     case 'ParamExp':
       return [convertParameter(part, quoted)];
     case 'CmdSubst':
@@ -362,6 +365,16 @@ function convertPart(part: GoRecord, kind: string, place: LiteralPlace): WordPar
     default:
       return [{ type: quoted ? 'double' : 'bare', value: textIn(part, 'Value') }];
   }
+}
+
+/** In `"${name:-'text'}"` the single quotes are text like any other, and what is between them is expanded. */
+function convertPlainQuotes(value: string): WordPart[] {
+  if (/`|\$(?:[(\d@*#?!$-]|\{(?!\w+\}))/.test(value)) {
+    return [{ type: 'unsupported', value: `an expansion in single quotes in a default ('${value}')` }];
+  }
+  const word: ShellWord = { quoted: true, parts: [] };
+  addLiteral(`'${value}'`, 'quotes', false, word);
+  return word.parts;
 }
 
 /** `$(< file)` is the text of the file. */
