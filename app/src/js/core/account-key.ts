@@ -1,6 +1,7 @@
 import type { Hub } from './hub.ts';
 import { findProjectByChatId } from './project-of-chat.ts';
 import type { Project } from './records.ts';
+import { textHash } from './text-hash.ts';
 
 /**
  * A project without a key of its own works under the account's. Empty when the key isn't there: nothing may then be sent,
@@ -17,4 +18,10 @@ export function accountKeyOfProject(hub: Pick<Hub, 'apiKey'>, { apiKey, hasOwnKe
 export function accountKeyOfChat(hub: Hub, chatId: string): string {
   const project = findProjectByChatId(hub.projects, chatId);
   return project ? accountKeyOfProject(hub, project) : hub.getEffectiveApiKey();
+}
+
+/** Names an account without giving its key away. */
+export function accountIdForApiKey(apiKey: string): string {
+  const key = apiKey.trim();
+  return key ? textHash(key) : 'anon';
 }

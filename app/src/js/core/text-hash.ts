@@ -11,3 +11,11 @@ export function hashStringInto(hash: number, text: string): number {
   }
   return state >>> 0;
 }
+
+const SECOND_LANE_START = 0x9747b28c;
+
+/** 64 bits in hexadecimal digits, for names that must not meet. Stored too, so it never changes either. */
+export function textHash(text: string): string {
+  const lanes = [EMPTY_TEXT_HASH, SECOND_LANE_START].map((start) => hashStringInto(start, text));
+  return lanes.map((lane) => lane.toString(16).padStart(8, '0')).join('');
+}

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { accountIdForApiKey } from '../core/account-key.ts';
 import { canonicalSkillsJson } from './delivery/skill-payloads.ts';
-import { accountIdForApiKey, loadMirror, skillsStorageKey } from './library/mirror.ts';
+import { loadMirror, skillsStorageKey } from './library/mirror.ts';
 import { slugsOf, testSkill } from './testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from './testing/test-library.ts';
 

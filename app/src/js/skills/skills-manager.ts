@@ -1,5 +1,6 @@
 /** The skill library of the account whose key is in effect. */
 
+import { accountIdForApiKey } from '../core/account-key.ts';
 import type { SkillPromptFields, SkillsManagerApi } from '../core/contracts/settings.ts';
 import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
@@ -16,14 +17,7 @@ import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
 import { addToSiteCopy, replacedBy, type SetAsideSkill } from './library/first-meeting.ts';
 import * as changes from './library/library-changes.ts';
-import {
-  accountIdForApiKey,
-  loadMirror,
-  type Mirror,
-  saveMirror,
-  textIdOf,
-  textIdsOf,
-} from './library/mirror.ts';
+import { loadMirror, type Mirror, saveMirror, textIdOf, textIdsOf } from './library/mirror.ts';
 import { SiteSync, type SyncState } from './library/site-sync.ts';
 import type { InlineStatus, SkillsLibrary } from './library/skills-library.ts';
 import { loadSkillsBundle, panelOpener } from './load-bundle.ts';

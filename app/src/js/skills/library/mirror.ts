@@ -1,9 +1,10 @@
 /** The copy of each account's library in local storage. */
 
+import { accountIdForApiKey } from '../../core/account-key.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { isRecord, readList, readRecord, readText } from '../../core/outside-values.ts';
 import { getRaw, KEYS, setJSON } from '../../core/storage.ts';
-import { EMPTY_TEXT_HASH, hashStringInto } from '../../core/text-hash.ts';
+import { textHash } from '../../core/text-hash.ts';
 import {
   isUserSkill,
   normalizeDoc,
@@ -12,8 +13,6 @@ import {
   type SkillsDocument,
 } from '../format/skill-format.ts';
 import type { SetAsideSkill } from './first-meeting.ts';
-
-const SECOND_LANE_START = 0x9747b28c;
 
 export interface Mirror {
   doc: SkillsDocument;
@@ -26,19 +25,8 @@ export interface Mirror {
   setAside: SetAsideSkill[];
 }
 
-function hashOf(text: string): string {
-  const lanes = [EMPTY_TEXT_HASH, SECOND_LANE_START].map((start) => hashStringInto(start, text));
-  return lanes.map((lane) => lane.toString(16).padStart(8, '0')).join('');
-}
-
-/** Names an account without giving its key away. */
-export function accountIdForApiKey(apiKey: string): string {
-  const key = apiKey.trim();
-  return key ? hashOf(key) : 'anon';
-}
-
 /** Names the text of a skill, its name and description included. */
-export const textIdOf = ({ files }: Skill): string => hashOf(JSON.stringify(files));
+export const textIdOf = ({ files }: Skill): string => textHash(JSON.stringify(files));
 
 export const textIdsOf = ({ skills }: SkillsDocument): string[] => skills.filter(isUserSkill).map(textIdOf);
 
