@@ -10,6 +10,7 @@ import * as codexManager from './lib/agent-cli/codex-manager.ts';
 import { type Launch, VERSION } from './lib/config.ts';
 import * as helperServer from './lib/helper/helper-server.ts';
 import * as settingsStore from './lib/settings-store.ts';
+import * as leftoverRojo from './lib/studio/leftover-rojo.ts';
 import * as pluginInstaller from './lib/studio/plugin.ts';
 import * as rojo from './lib/studio/rojo.ts';
 import { handleExistingInstance } from './lib/system/process-utils.ts';
@@ -166,6 +167,7 @@ function initRuntimes(): void {
   });
   claudeCli.setUserDataPath(userDataPath);
   codexManager.init({ userDataPath, githubApi });
+  leftoverRojo.init(userDataPath);
   pluginInstaller.init({
     userDataPath,
     siteUrl: launch.services.prod.site,

@@ -1,7 +1,8 @@
 /** The extras panel with Rojo, and an announcement, in a small window and by keyboard. */
-import { rm } from 'node:fs/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { rm, writeFile } from 'node:fs/promises';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
+import { findProcesses } from './processes.ts';
 import { installRojo, openChatInRojoProject, rojoProjectFile } from './rojo-steps.ts';
 
 let run: AppRun;
@@ -56,6 +57,27 @@ test.skipIf(process.platform === 'win32')(
     await run.waitForText('No Rojo project file found', '#rojo-error-modal');
     await press('Enter');
     await run.page.waitForSelector('#input-message:focus');
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'the next start ends a Rojo server that has outlived a crash, and another can start',
+  async () => {
+    await writeFile(rojoProjectFile(run), '{}');
+    await toggleRojo('#btn-rojo.running');
+    const findServers = () =>
+      findProcesses(run.userData).filter(({ command }) => command.includes('rojo serve'));
+    const [server] = findServers();
+    for (const { pid, command } of findProcesses(run.userData)) {
+      if (command.includes('host.mjs')) process.kill(pid, 'SIGKILL');
+    }
+    await run.application.ended;
+    // For a moment the command's own children look like it.
+    expect(findServers()).toContainEqual(server);
+    await run.start();
+    await vi.waitFor(() => expect(findServers()).toEqual([]));
+    await run.newChat();
+    await toggleRojo('#btn-rojo.running');
   },
 );
 

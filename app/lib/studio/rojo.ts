@@ -10,6 +10,7 @@ import { runCommand } from '../agent-cli/cli-command.ts';
 import { findProgram } from '../system/find-program.ts';
 import { endProcess, endProcessNow, endsWithin } from '../system/process-utils.ts';
 import { type EventWindow, tellPage } from '../window/tell-page.ts';
+import { leftoverHasEnded, noteServer } from './leftover-rojo.ts';
 
 const ROJO = process.platform === 'win32' ? 'rojo.exe' : 'rojo';
 /** Where its installers put it, in the home folder or for all users. */
@@ -109,6 +110,7 @@ async function prepareStart(projectDir: string): Promise<string | StartFailure> 
     timeoutMs: INSTALL_CHECK_TIMEOUT_MS,
   });
   if (!ok) return notInstalled(stderr.trim() || failure);
+  await leftoverHasEnded();
   if (stoppedProcess) await endsWithin(stoppedProcess, PREVIOUS_END_LIMIT_MS);
   return program;
 }
@@ -135,6 +137,7 @@ function launch(server: RojoServer, program: string): Promise<StartFailure | und
     windowsHide: true,
   });
   server.process = child;
+  if (child.pid !== undefined) void noteServer(child.pid);
 
   return new Promise((resolve) => {
     const watch = setTimeout(() => resolve(undefined), START_WATCH_MS);

@@ -1,6 +1,7 @@
 /** Ends processes: those that the host has started, and one that sits on the helper's port. */
 import { type ChildProcess, exec, execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { HostDialog } from '../../platform/host-platform.ts';
@@ -118,9 +119,32 @@ export async function waitForPortRelease(
  * Asks a process that the host has started to end. On Windows that may be the command interpreter, so all below it
  * ends too, by force. A failure means that it has ended already.
  */
-export async function endProcess(child: ChildProcess): Promise<void> {
+export async function endProcess(child: Pick<ChildProcess, 'pid' | 'kill'>): Promise<void> {
   if (process.platform !== 'win32') child.kill('SIGTERM');
   else await runFile('taskkill', treeKillArgs(child), { windowsHide: true }).catch(() => {});
+}
+
+/** What tells a process apart from a later one of the same id. Null when there is none. */
+export async function identifyProcess(pid: number): Promise<string | null> {
+  try {
+    if (process.platform === 'linux') {
+      const stat = await readFile(`/proc/${pid}/stat`, 'utf8');
+      // The program's name comes before, in brackets, and may hold anything.
+      const startedAt = stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19];
+      return `${startedAt} ${(await readFile('/proc/sys/kernel/random/boot_id', 'utf8')).trim()}`;
+    }
+    const { stdout } =
+      process.platform === 'win32'
+        ? await runFile(
+            'powershell',
+            ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`],
+            { windowsHide: true },
+          )
+        : await runFile('ps', ['-o', 'lstart=', '-p', String(pid)], { env: { ...process.env, LC_ALL: 'C' } });
+    return stdout.trim() || null;
+  } catch {
+    return null;
+  }
 }
 
 /** The same for the exit of the host, which can't wait for anything asynchronous. */
@@ -136,8 +160,8 @@ export function killProcessTree(child: ChildProcess): void {
   else signal(-child.pid, 'SIGKILL');
 }
 
-function treeKillArgs(child: ChildProcess): string[] {
-  return ['/F', '/T', '/PID', String(child.pid)];
+function treeKillArgs({ pid }: Pick<ChildProcess, 'pid'>): string[] {
+  return ['/F', '/T', '/PID', String(pid)];
 }
 
 export async function endsWithin(child: ChildProcess, limitMs: number): Promise<boolean> {

@@ -235,6 +235,7 @@ export const ELEMENT_IDS = Object.freeze([
   // rojo
   'btn-rojo',
   'btn-rojo-secondary',
+  'btn-rojo-folder',
   'composer-rojo-after',
   'rojo-context-menu',
   'rojo-menu-logs',

@@ -10,6 +10,10 @@ export function deleteProject(hub: Hub, projectId: string): void {
   const holdsOpenChat = project.chats.some(({ id }) => isOnScreen(hub, id));
   for (const { id } of project.chats) hub.chatManager.endSession(id);
   projects.splice(projects.indexOf(project), 1);
+  const { workingDir } = project;
+  if (workingDir && !projects.some((other) => other.workingDir === workingDir)) {
+    void hub.rojoManager.stopServing(workingDir);
+  }
   hub.secrets.set(`project-key:${projectId}`, '');
   hub.saveProjects();
   for (const { id } of project.chats) hub.store.endChatLifetime(id);

@@ -85,6 +85,8 @@ export interface RojoManagerApi {
   updateButton(): void;
   checkStatus(): Promise<void>;
   toggle(): Promise<void>;
+  /** Ends the server if it serves this folder. */
+  stopServing(folder: string): Promise<void>;
   showContextMenu(x: number, y: number): void;
   hideContextMenu(): void;
   showLogsModal(): void;

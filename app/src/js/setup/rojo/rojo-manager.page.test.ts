@@ -66,6 +66,30 @@ test('without a folder there is no row, and nothing starts', async () => {
   expect(startRojo).not.toHaveBeenCalled();
 });
 
+test('while a server runs, every project shows whose folder it serves, until that project is deleted', async () => {
+  startRojo.mockImplementation(async (projectDir) => ({ success: true, running: true, projectDir }));
+  stopRojo.mockResolvedValue({ success: true, running: false });
+  await rojo.toggle();
+  for (const folder of ['/games/race', null]) {
+    hub.projectDir = folder;
+    rojo.updateButton();
+    expect(byId('btn-rojo').textContent).toMatch(/Rojo\s*obby\s*Stop file sync/);
+  }
+  await rojo.stopServing('/games/race');
+  expect(stopRojo).not.toHaveBeenCalled();
+  await rojo.stopServing('/games/obby');
+  expect(stopRojo).toHaveBeenCalledOnce();
+  expect(byId('btn-rojo').classList).toContain('hidden');
+});
+
+test('a start that is refused shows which folder is served', async () => {
+  const getRojoStatus = async () => ({ running: true, projectDir: 'C:\\games\\race\\' });
+  vi.stubGlobal('shellBridge', { startRojo, getRojoStatus });
+  startRojo.mockResolvedValue({ success: false, error: 'Rojo is already running', running: true });
+  await rojo.toggle();
+  expect([byId('btn-rojo-folder').textContent, error()]).toEqual(['race', 'Rojo is already running']);
+});
+
 test('the log keeps its newest thousand entries until it is cleared', () => {
   rojo.showLogsModal();
   for (let line = 0; line <= 1000; line += 1) rojo.addLog('stdout', `<${line}>`);

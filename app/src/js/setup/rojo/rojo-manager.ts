@@ -24,6 +24,8 @@ function asFailure(error: unknown) {
 
 export class RojoManager implements RojoManagerApi {
   running = false;
+  /** The one server may serve another project than the active one. */
+  private servedFolder: string | null = null;
   private starting = false;
   private stopping = false;
 
@@ -32,9 +34,8 @@ export class RojoManager implements RojoManagerApi {
   updateButton(): void {
     const row = findById('btn-rojo', HTMLButtonElement);
     if (!row) return;
-    for (const element of [row, byId('composer-rojo-after')]) {
-      element.classList.toggle('hidden', !this.hub.projectDir);
-    }
+    const isOffered = this.hub.projectDir || this.running || this.starting;
+    for (const element of [row, byId('composer-rojo-after')]) element.classList.toggle('hidden', !isOffered);
     const settled = this.running ? 'running' : 'idle';
     const state = this.starting ? 'starting' : settled;
     row.classList.toggle('starting', state === 'starting');
@@ -42,6 +43,9 @@ export class RojoManager implements RojoManagerApi {
     row.disabled = this.starting || this.stopping;
     row.title = ROW_TEXTS[state].title;
     byId('btn-rojo-secondary').textContent = ROW_TEXTS[state].secondary;
+    const served = (state !== 'idle' && this.servedFolder) || '';
+    byId('btn-rojo-folder').textContent = served.split(/[/\\]/).findLast(Boolean) ?? '';
+    byId('btn-rojo-folder').title = served;
   }
 
   async checkStatus(): Promise<void> {
@@ -49,6 +53,7 @@ export class RojoManager implements RojoManagerApi {
       const status = await shellBridge()?.getRojoStatus?.();
       if (!status) return;
       this.running = status.running;
+      this.servedFolder = status.projectDir;
       this.updateButton();
     } catch (error) {
       console.error('Failed to check Rojo status:', error);
@@ -62,15 +67,27 @@ export class RojoManager implements RojoManagerApi {
     else this.showSetupModal();
   }
 
+  /** For a project that is deleted: its files are to reach no game any more. */
+  async stopServing(folder: string): Promise<void> {
+    if (this.servedFolder !== folder || !(this.running || this.starting)) return;
+    this.servedFolder = null;
+    await this.stop();
+  }
+
   private async start(folder: string): Promise<void> {
     this.starting = true;
+    this.servedFolder = folder;
     this.updateButton();
     const result = await shellBridge()?.startRojo?.(folder).catch(asFailure);
     this.starting = false;
     // Also when the start was refused because a server runs: the row is the only way to stop that one.
     this.running = Boolean(result && 'running' in result && result.running);
     this.updateButton();
-    if (result?.success === false) this.showError(result.error, 'details' in result ? result.details : '');
+    // Which may serve another folder.
+    if (this.running && !result?.success) await this.checkStatus();
+    // Unless the project was deleted meanwhile, which has ended the start.
+    if (result?.success === false && this.servedFolder)
+      this.showError(result.error, 'details' in result ? result.details : '');
   }
 
   private async stop(): Promise<void> {
