@@ -43,7 +43,9 @@ export function closeTurn(hub: Hub, end: TurnEnded, writeOutcome: () => void): v
   hub.stopProcessingChat(chatId);
   const outcome = reason === 'done' || reason === 'stopped' ? reason : 'error';
   aside(() => hub.planModeManager.handleSessionFinished(chatId, outcome));
-  aside(() => (reason === 'done' ? showCost(hub, chatId, startedAt) : hub.cancelTurnActionCost(chatId)));
+  // The time of a compaction isn't that of the turn before it.
+  const isOwnTime = reason === 'done' && end.request?.kind !== 'compact';
+  if (isOwnTime && startedAt) aside(() => hub.syncLatestTurnActionCost(chatId, Date.now() - startedAt));
   hub.store.turns.announceEnd(end);
   aside(() => clearOwnPlaytest(hub, chatId, reason));
   aside(() => hub.updateSendButton());
@@ -69,11 +71,6 @@ function closeRows(hub: Hub, chatId: string, reason: TurnEndReason): void {
   aside(() => hub.messageRenderer.finalizeCompactionInChat(chatId, reason === 'done'));
   aside(() => hub.messageRenderer.finalizeThinkingInChat(chatId));
   aside(() => hub.statusManager.flushBlenderPreview(chatId));
-}
-
-function showCost(hub: Hub, chatId: string, startedAt: number | undefined): void {
-  if (hub.completeTurnActionCost(chatId) <= 0) return;
-  hub.syncLatestTurnActionCost(chatId, startedAt ? Date.now() - startedAt : null);
 }
 
 /** A playtest of another chat goes on. */

@@ -136,6 +136,8 @@ export interface TurnCost {
   actionCostBalanceType?: string;
   actionDurationMs?: number;
   useQuorvexCredits?: boolean;
+  /** In the other balance, when the message was sent again or compacted on the other route. */
+  otherCharge?: TurnCost;
 }
 
 /** The route that a turn is paid on. */
@@ -151,7 +153,8 @@ interface TimelineBase {
   timestamp: number;
 }
 
-export interface UserItem extends TimelineBase {
+/** Holds what its turn costs until a reply takes that over. */
+export interface UserItem extends TimelineBase, TurnCost {
   type: 'user';
   content: string;
   images?: ImageAttachment[];

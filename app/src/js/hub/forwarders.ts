@@ -82,21 +82,6 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   saveStatusToChat(chatId, label, detail, command) {
     this.statusManager.saveToChat(chatId, label, detail, command);
   },
-  resetTurnActionCost(chatId) {
-    this.statusManager.resetTurnActionCost(chatId);
-  },
-  cancelTurnActionCost(chatId) {
-    this.statusManager.cancelTurnActionCost(chatId);
-  },
-  addTurnActionCost(chatId, delta) {
-    return this.statusManager.addTurnActionCost(chatId, delta);
-  },
-  completeTurnActionCost(chatId) {
-    return this.statusManager.completeTurnActionCost(chatId);
-  },
-  getTurnActionCost(chatId) {
-    return this.statusManager.getTurnActionCost(chatId);
-  },
   getStoredTurnActionCostMeta(chatId) {
     return this.statusManager.getTurnActionCostMeta(chatId);
   },
@@ -104,7 +89,10 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
     return this.statusManager.getTurnCreditsMode(chatId);
   },
 
-  syncLatestTurnActionCost(chatId, durationMs = null) {
+  addTurnActionCost(chatId, charge, meta) {
+    this.messageRenderer.addTurnActionCost(chatId, charge, meta);
+  },
+  syncLatestTurnActionCost(chatId, durationMs) {
     this.messageRenderer.syncLatestTurnActionCost(chatId, durationMs);
   },
   renderMessages() {

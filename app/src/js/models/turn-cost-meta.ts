@@ -1,5 +1,5 @@
 /** Which balance a turn is charged to, on each of the two routes. */
-import type { TurnCostMeta } from '../core/records.ts';
+import type { TurnCost, TurnCostMeta } from '../core/records.ts';
 
 export const MANAGED_TURN_COST: TurnCostMeta = Object.freeze({
   actionCostLabel: 'Quorvex Credits',
@@ -12,3 +12,14 @@ export const OWN_TURN_COST: TurnCostMeta = Object.freeze({
   actionCostBalanceType: 'quorvex_actions',
   useQuorvexCredits: false,
 });
+
+/** The balance of a stored cost; null for an old one that doesn't tell. */
+export function readCostMeta(cost: TurnCost & { use_quorvex_credits?: boolean }): TurnCostMeta | null {
+  const isManaged = cost.useQuorvexCredits ?? cost.use_quorvex_credits;
+  const names = [cost.actionCostBalanceType?.trim(), cost.actionCostLabel?.trim()];
+  const isOf = (meta: TurnCostMeta) =>
+    isManaged === meta.useQuorvexCredits ||
+    names.includes(meta.actionCostBalanceType) ||
+    names.includes(meta.actionCostLabel);
+  return [MANAGED_TURN_COST, OWN_TURN_COST].find(isOf) ?? null;
+}

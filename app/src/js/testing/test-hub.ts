@@ -148,12 +148,9 @@ function createAnswers(hub: TestHub): Answers {
       addErrorMessageToChat: (content, chat) => void append({ type: 'error', content }, chat),
     },
     statusManager: {
-      getTurnActionCost: unanswered,
       showThinkingHeadline: unanswered,
       getTurnActionCostMeta: () => null,
       getTurnCreditsMode: () => null,
-      addTurnActionCost: () => 0,
-      completeTurnActionCost: () => 0,
     },
     playtestPanel: {
       createElement: unanswered,

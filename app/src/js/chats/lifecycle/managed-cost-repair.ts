@@ -6,8 +6,9 @@
 import type { Hub } from '../../core/hub.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, ReplyItem } from '../../core/records.ts';
-import { MANAGED_TURN_COST } from '../../models/turn-cost-meta.ts';
+import { MANAGED_TURN_COST, readCostMeta } from '../../models/turn-cost-meta.ts';
 import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
+import { chargesOf, costOf } from '../../timeline/turns/costs.ts';
 import { isReplyItem, opensTurn } from '../../timeline/turns/message-meta.ts';
 
 const BILLING_REPAIR_TIMEOUT_MS = 5000;
@@ -18,12 +19,8 @@ export interface ManagedTurn {
   storedCost: number;
 }
 
-function isPaidOnManagedRoute(reply: ReplyItem): boolean {
-  return (
-    reply.useQuorvexCredits === true ||
-    reply.actionCostBalanceType?.trim() === MANAGED_TURN_COST.actionCostBalanceType ||
-    reply.actionCostLabel?.trim() === MANAGED_TURN_COST.actionCostLabel
-  );
+function managedCostOf(reply: ReplyItem): number {
+  return costOf(chargesOf(reply).find((charge) => readCostMeta(charge) === MANAGED_TURN_COST) ?? {});
 }
 
 /** The last turn that shows a cost of the managed route. */
@@ -34,9 +31,8 @@ export function findLatestManagedCreditsTurn({ timeline }: Pick<Chat, 'timeline'
   for (const item of timeline ?? []) {
     if (item.type === 'user') messages += 1;
     if (opensTurn(item)) messageIndex = messages;
-    if (!isReplyItem(item) || messageIndex === 0 || !isPaidOnManagedRoute(item)) continue;
-    const storedCost = Number(item.actionCost ?? item.actionCount ?? 0);
-    if (Number.isFinite(storedCost) && storedCost > 0) latest = { messageIndex, storedCost };
+    const storedCost = isReplyItem(item) && messageIndex > 0 ? managedCostOf(item) : 0;
+    if (storedCost > 0) latest = { messageIndex, storedCost };
   }
   return latest;
 }

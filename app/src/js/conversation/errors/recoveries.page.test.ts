@@ -25,7 +25,6 @@ beforeEach(() => {
   document.body.append(list, input);
   chat = createTestChat({ id: 'a' });
   hub = createTestHub({ chats: [chat, createTestChat({ id: 'b' })] });
-  hub.statusManager.getTurnActionCost = () => 0;
   hub.messageRenderer = new MessageRenderer(hub);
   hub.routeRetryAutopilot = new RouteRetryAutopilot(hub);
   hub.messageHandler = new MessageHandler(hub);

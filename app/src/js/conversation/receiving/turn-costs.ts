@@ -1,7 +1,8 @@
 /** What a turn costs and how full its conversation is, as the helper reports it. */
 import type { Hub } from '../../core/hub.ts';
 import { readNumber } from '../../core/outside-values.ts';
-import { MANAGED_TURN_COST } from '../../models/turn-cost-meta.ts';
+import type { TurnCostMeta } from '../../core/records.ts';
+import { MANAGED_TURN_COST, OWN_TURN_COST } from '../../models/turn-cost-meta.ts';
 import { getLatestTurnMessageIndex } from '../../timeline/turns/message-meta.ts';
 import { wholeTimeline } from '../../timeline/turns/turns.ts';
 import type { FrameContext } from './frame-context.ts';
@@ -15,9 +16,8 @@ function isManagedTurn(hub: Hub, chatId: string): boolean {
   );
 }
 
-function chargeRunningTurn(hub: Hub, chatId: string, charge: number): void {
-  if (hub.addTurnActionCost(chatId, charge) <= 0) return;
-  hub.syncLatestTurnActionCost(chatId);
+function chargeLatestTurn(hub: Hub, chatId: string, charge: number, meta: TurnCostMeta): void {
+  hub.addTurnActionCost(chatId, charge, meta);
   hub.settings.applyOptimisticCharge(charge);
 }
 
@@ -25,7 +25,9 @@ function chargeRunningTurn(hub: Hub, chatId: string, charge: number): void {
 export function onQuorvexActionsCost(hub: Hub, ctx: FrameContext): void {
   const chatId = ctx.targetChatId;
   const charge = readNumber(ctx.msg.cost);
-  if (chatId && charge !== null && !isManagedTurn(hub, chatId)) chargeRunningTurn(hub, chatId, charge);
+  if (chatId && charge && !isManagedTurn(hub, chatId)) {
+    chargeLatestTurn(hub, chatId, charge, OWN_TURN_COST);
+  }
 }
 
 /** Managed turns. A charge may come so late that it belongs to a turn before the running one. */
@@ -69,7 +71,7 @@ export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
     }
     hub.ensureManagedTurnActionCostMeta(chatId);
   }
-  chargeRunningTurn(hub, chatId, charge);
+  chargeLatestTurn(hub, chatId, charge, MANAGED_TURN_COST);
 }
 
 export function onContextWindowUsage(hub: Hub, ctx: FrameContext): void {

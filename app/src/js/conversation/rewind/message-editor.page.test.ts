@@ -42,7 +42,6 @@ function start(chats: Chat[]): void {
   hub.messageEditor = new MessageEditor(hub);
   hub.diffPreview = new DiffPreview(hub);
   hub.routeRetryAutopilot = new RouteRetryAutopilot(hub);
-  hub.statusManager.getTurnActionCost = () => 0;
   hub.modals.showAppAlertModal = (_title, text) => void alerts.push(text);
   hub.projectManager.syncManager.flushLocalSave = async () => {
     onDisk = stored(a);

@@ -16,6 +16,7 @@ export interface HubForwarders
     Pick<SidebarApi, 'updateChatFloatingComposerClearance' | 'navigateChat' | 'toggleSidebar'>,
     Pick<
       MessageRendererApi,
+      | 'addTurnActionCost'
       | 'syncLatestTurnActionCost'
       | 'ensureTimelineForChat'
       | 'addAssistantMessage'
@@ -26,14 +27,6 @@ export interface HubForwarders
       | 'beginCompactionInChat'
       | 'updateCompactionProgressInChat'
       | 'finalizeCompactionInChat'
-    >,
-    Pick<
-      StatusManagerApi,
-      | 'resetTurnActionCost'
-      | 'cancelTurnActionCost'
-      | 'addTurnActionCost'
-      | 'completeTurnActionCost'
-      | 'getTurnActionCost'
     >,
     Pick<
       ProjectManagerApi,

@@ -60,7 +60,8 @@ export interface MessageRendererApi {
   upsertThinkingInChat(chatId: string, update: ThinkingUpdate): boolean;
   finalizeThinkingInChat(chatId: string): boolean;
   hasStreamingThinking(chatId: string): boolean;
-  syncLatestTurnActionCost(chatId: string, durationMs?: number | null): void;
+  addTurnActionCost(chatId: string, charge: number, meta: TurnCostMeta): void;
+  syncLatestTurnActionCost(chatId: string, durationMs: number): void;
   addCompletedTurnActionCost(
     chatId: string,
     messageIndex: number,
@@ -100,11 +101,6 @@ export interface StatusManagerApi {
   attachCommandOutput(chatId: string, command: string, output: string): void;
   beginTurnActionCost(chatId: string, balance: number | null, meta: TurnCostMeta): void;
   ensureTurnActionCostMeta(chatId: string, meta: TurnCostMeta): void;
-  resetTurnActionCost(chatId: string): void;
-  cancelTurnActionCost(chatId: string): void;
-  addTurnActionCost(chatId: string, delta: number): number;
-  completeTurnActionCost(chatId: string): number;
-  getTurnActionCost(chatId: string): number;
   getTurnActionCostMeta(chatId: string): TurnCostMeta | null;
   getTurnCreditsMode(chatId: string): boolean | null;
   clearThinkingHeadline(chatId: string, options?: { flush?: boolean }): void;

@@ -110,26 +110,6 @@ export class StatusManager implements StatusManagerApi {
     this.costs.ensureMeta(chatId, meta);
   }
 
-  resetTurnActionCost(chatId: string): void {
-    this.costs.reset(chatId);
-  }
-
-  cancelTurnActionCost(chatId: string): void {
-    this.costs.cancel(chatId);
-  }
-
-  addTurnActionCost(chatId: string, delta: number): number {
-    return this.costs.add(chatId, delta);
-  }
-
-  completeTurnActionCost(chatId: string): number {
-    return this.costs.complete(chatId);
-  }
-
-  getTurnActionCost(chatId: string): number {
-    return this.costs.get(chatId);
-  }
-
   getTurnActionCostMeta(chatId: string): TurnCostMeta | null {
     return this.costs.getMeta(chatId);
   }

@@ -84,7 +84,7 @@ test('a turn unfolds as rows, a card and replies, and folds behind its answer', 
   hub.showDiffPreviewToChat(frame, chat, true);
   hub.showDiffPreviewToChat(frame, chat, true);
   expect(list.lastElementChild?.classList).toContain('status-active');
-  hub.addTurnActionCost(chat.id, 1.25);
+  hub.addTurnActionCost(chat.id, 1.25, hub.getTurnActionCostMeta());
   hub.addAgentTextMessage('Done.', chat);
   expect(list.querySelectorAll('.message-action-row')).toHaveLength(1);
   endTurn();

@@ -187,7 +187,11 @@ export class MessageRenderer implements MessageRendererApi {
     return getCurrentActionCostMeta(this.hub, chatId);
   }
 
-  syncLatestTurnActionCost(chatId: string, durationMs: number | null = null): void {
+  addTurnActionCost(chatId: string, charge: number, meta: TurnCostMeta): void {
+    turnCosts.addTurnActionCost(this.hub, chatId, charge, meta);
+  }
+
+  syncLatestTurnActionCost(chatId: string, durationMs: number): void {
     turnCosts.syncLatestTurnActionCost(this.hub, chatId, durationMs);
   }
 

@@ -3,7 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { isRecord, parseJson } from '../../core/outside-values.ts';
 import type { Chat, NewTimelineItem, ReplyItem, TimelineItem } from '../../core/records.ts';
-import { isSteerItem } from '../turns/turns.ts';
+import { costOfRunningTurn } from '../turns/turn-costs.ts';
 import { isDuplicatePrompt, isRepeatedPlanStatus } from './duplicates.ts';
 import { isContent } from './item-rules.ts';
 import { fadeOutChatWelcome } from './welcome.ts';
@@ -24,7 +24,6 @@ export function addToTimeline(hub: Hub, item: NewTimelineItem, chat: Chat | null
   const now = Date.now();
   const stored = completeItem(item, now);
   if (stored.type === 'user') {
-    if (!isSteerItem(stored)) hub.resetTurnActionCost(chat.id);
     if (isDuplicatePrompt(timeline, stored, now)) {
       console.log('[TIMELINE] Blocked duplicate user message:', stored.content.slice(0, 50));
       return null;
@@ -57,11 +56,7 @@ function completeItem(item: NewTimelineItem, now: number): TimelineItem {
 /** Appends a reply with what its turn has cost so far. */
 export function addReply(hub: Hub, type: ReplyItem['type'], content: string, chat: Chat): ReplyItem | null {
   const meta = hub.messageRenderer.getCurrentActionCostMeta(chat.id);
-  const item = addToTimeline(
-    hub,
-    { type, content, actionCost: hub.getTurnActionCost(chat.id), ...meta },
-    chat,
-  );
+  const item = addToTimeline(hub, { type, content, ...costOfRunningTurn(chat, meta) }, chat);
   return item?.type === 'assistant' || item?.type === 'emit' ? item : null;
 }
 

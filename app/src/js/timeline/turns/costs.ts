@@ -1,5 +1,6 @@
-/** Which reply holds what its turn cost. Older chats may hold the cost on a reply that comes before a steer. */
-import type { ReplyItem, TurnCost } from '../../core/records.ts';
+/** What a message has cost, and which item holds it. Older chats may hold it on a reply that comes before a steer. */
+import type { ReplyItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
+import { readCostMeta } from '../../models/turn-cost-meta.ts';
 import { isReplyItem, isSteerItem, type Timeline } from './turns.ts';
 
 export const TURN_COST_FIELDS = [
@@ -8,12 +9,45 @@ export const TURN_COST_FIELDS = [
   'actionCostBalanceType',
   'actionDurationMs',
   'useQuorvexCredits',
+  'otherCharge',
 ] as const satisfies readonly (keyof TurnCost)[];
 
-/** 0 when it holds none. */
-export function costOf(reply: ReplyItem): number {
-  const cost = Number(reply.actionCost ?? reply.actionCount ?? 0);
+/** In the balance that is named first; 0 when the item holds no cost. */
+export function costOf(item: TurnCost & { actionCount?: number }): number {
+  const cost = Number(item.actionCost ?? item.actionCount ?? 0);
   return Number.isFinite(cost) && cost > 0 ? cost : 0;
+}
+
+/** What the message was charged, for each balance. */
+export function chargesOf(item: TurnCost): TurnCost[] {
+  return [item, item.otherCharge ?? {}].filter((charge) => costOf(charge) > 0);
+}
+
+function isSameBalance(cost: TurnCost, meta: TurnCostMeta): boolean {
+  const known = readCostMeta(cost);
+  return known === null || known === readCostMeta(meta);
+}
+
+/** Charges to one balance add up; two balances are never added to each other. */
+export function addCharge(item: TurnCost, charge: number, meta: TurnCostMeta): void {
+  const { otherCharge } = item;
+  const isOther = otherCharge
+    ? isSameBalance(otherCharge, meta)
+    : costOf(item) > 0 && !isSameBalance(item, meta);
+  const held = isOther ? (otherCharge ?? {}) : item;
+  const charged = { ...meta, actionCost: Math.max(0, costOf(held) + charge) };
+  if (isOther) item.otherCharge = charged;
+  else Object.assign(item, charged);
+}
+
+/** For the next reply of a turn: what the message has cost so far, with the turn's own balance first. */
+export function carryCost(from: TurnCost | null, meta: TurnCostMeta): TurnCost {
+  const carried: TurnCost = { ...meta, actionCost: 0 };
+  for (const charge of from ? chargesOf(from) : []) {
+    if (isSameBalance(charge, meta)) carried.actionCost = costOf(charge);
+    else carried.otherCharge = { ...readCostMeta(charge), actionCost: costOf(charge) };
+  }
+  return carried;
 }
 
 /** The reply whose cost the footer of the reply at `index` shows. */

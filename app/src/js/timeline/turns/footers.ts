@@ -1,11 +1,12 @@
 /** The rows under messages: Copy, Edit, the time, and what a turn cost. */
 import type { Hub } from '../../core/hub.ts';
-import type { ReplyItem, TurnCostMeta } from '../../core/records.ts';
+import type { ReplyItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
+import { readCostMeta } from '../../models/turn-cost-meta.ts';
 import { ignoreSecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
-import { costOf } from './costs.ts';
+import { chargesOf, costOf } from './costs.ts';
 import { createCopyButton, createMetaButton, createMetaTime } from './meta-rows.ts';
 import { formatTurnDuration } from './turn-duration.ts';
 import { collectTurnReplyText, findTimelineIndexById, opensTurn } from './turns.ts';
@@ -22,22 +23,17 @@ export function getCurrentActionCostMeta(hub: Hub, chatId = ''): TurnCostMeta {
   return { ...(hub.getStoredTurnActionCostMeta(chatId) ?? hub.getTurnActionCostMeta()) };
 }
 
-function getActionCostLabel(hub: Hub, reply: ReplyItem): string {
-  const label = reply.actionCostLabel?.trim();
-  if (label) return label;
-  const isManaged =
-    reply.actionCostBalanceType?.trim() === 'managed_ai_credits' ||
-    reply.useQuorvexCredits === true ||
-    reply.use_quorvex_credits === true;
-  return isManaged ? 'Quorvex Credits' : hub.getTurnActionCostMeta().actionCostLabel;
+function getActionCostLabel(hub: Hub, cost: TurnCost): string {
+  return cost.actionCostLabel?.trim() || (readCostMeta(cost) ?? hub.getTurnActionCostMeta()).actionCostLabel;
 }
 
 function createAssistantActionInfo(hub: Hub, reply: ReplyItem): HTMLElement | null {
-  const cost = costOf(reply);
-  if (cost === 0) return null;
-  const used = `${formatQuorvexActionCost(cost)} ${getActionCostLabel(hub, reply)} used`;
+  const used = chargesOf(reply).map(
+    (charge) => `${formatQuorvexActionCost(costOf(charge))} ${getActionCostLabel(hub, charge)} used`,
+  );
+  if (used.length === 0) return null;
   const duration = formatTurnDuration(reply.actionDurationMs ?? 0);
-  return el('span', { class: 'message-action-meta' }, duration ? `${used} · ${duration}` : used);
+  return el('span', { class: 'message-action-meta' }, [...used, duration].filter(Boolean).join(' · '));
 }
 
 /** `cost` is the item that holds the turn's cost: the reply itself, but in older chats maybe another. */

@@ -1,27 +1,35 @@
-/** Keeps what a turn cost on the reply that closes it. */
+/**
+ * Keeps what each message costs with the message: on the reply that closes its turn, and until there is one on the
+ * prompt. So nothing that ends, repeats or continues a turn can lose a charge.
+ */
 import type { Hub } from '../../core/hub.ts';
-import type { ReplyItem, TurnCostMeta } from '../../core/records.ts';
+import type { Chat, ReplyItem, TimelineItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
-import { settleTurnCostOnReply } from './costs.ts';
-import { getCurrentActionCostMeta, syncAssistantActionInfoInDom } from './footers.ts';
-import { getTurnBoundsByMessageIndex, opensTurn, type Timeline, wholeTimeline } from './turns.ts';
+import { addCharge, carryCost, chargesOf, findTurnCostItem, settleTurnCostOnReply } from './costs.ts';
+import { syncAssistantActionInfoInDom } from './footers.ts';
+import {
+  getTurnBoundsByMessageIndex,
+  opensTurn,
+  type Timeline,
+  type TurnBounds,
+  wholeTimeline,
+} from './turns.ts';
 
-/** -1 when a prompt stands before any reply. */
-function findClosingReply(timeline: Timeline, end: number): number {
-  for (let index = end - 1; index >= 0; index -= 1) {
-    const item = timeline[index];
-    if (!item || opensTurn(item)) return -1;
-    if (isFooterReplyItem(item)) return index;
-  }
-  return -1;
+/** -1 without one. */
+function findClosingReply(timeline: Timeline, { start, end }: TurnBounds): number {
+  const index = timeline.slice(start + 1, end).findLastIndex(isFooterReplyItem);
+  return index < 0 ? -1 : start + 1 + index;
 }
 
-function readReply(timeline: Timeline, index: number): ReplyItem | null {
-  const item = timeline[index];
-  return item && isFooterReplyItem(item) ? item : null;
+/** `start` is -1 in a chat without a prompt. */
+function latestTurn(timeline: Timeline): TurnBounds {
+  return { start: timeline.findLastIndex(opensTurn), end: timeline.length };
 }
+
+const isReply = (item: TimelineItem | null | undefined): item is ReplyItem =>
+  Boolean(item && isFooterReplyItem(item));
 
 function showCost(hub: Hub, reply: ReplyItem): void {
   if (syncAssistantActionInfoInDom(hub, reply)) return;
@@ -29,20 +37,22 @@ function showCost(hub: Hub, reply: ReplyItem): void {
   hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
 }
 
-/** Writes the running turn's sum onto its newest reply. */
-export function syncLatestTurnActionCost(hub: Hub, chatId: string, durationMs: number | null): void {
-  const timeline = hub.store.getChatById(chatId)?.timeline;
-  const cost = Number(hub.getTurnActionCost(chatId));
-  if (!timeline || !Number.isFinite(cost) || cost <= 0) return;
-  // Without a reply yet, the next one is written with the sum of that moment.
-  const reply = readReply(timeline, findClosingReply(timeline, timeline.length));
-  if (!reply) return;
-  Object.assign(reply, getCurrentActionCostMeta(hub, chatId), { actionCost: cost, turnCostSettled: true });
-  if (durationMs && durationMs > 0) reply.actionDurationMs = Math.round(durationMs);
-  saveChangedChat(hub, chatId, () => showCost(hub, reply));
+/** What the running turn's message has cost so far, for a reply that is about to be appended. */
+export function costOfRunningTurn(chat: Chat, meta: TurnCostMeta): TurnCost {
+  const timeline = chat.timeline ?? [];
+  const turn = latestTurn(timeline);
+  const prompt = timeline[turn.start];
+  const holder = findTurnCostItem(timeline, findClosingReply(timeline, turn));
+  return carryCost(holder ?? (prompt?.type === 'user' ? prompt : null), meta);
 }
 
-/** A charge that arrives after its turn has ended. False when no reply could take it. */
+/** A charge of the chat's latest turn, whether it still runs or has been stopped, has failed or is being compacted. */
+export function addTurnActionCost(hub: Hub, chatId: string, charge: number, meta: TurnCostMeta): void {
+  const chat = hub.store.getChatById(chatId);
+  if (chat) chargeTurn(hub, chat, latestTurn(wholeTimeline(chat)), charge, meta);
+}
+
+/** A charge that arrives after the next turn has begun. False when no reply could take it. */
 export function addCompletedTurnActionCost(
   hub: Hub,
   chatId: string,
@@ -51,20 +61,34 @@ export function addCompletedTurnActionCost(
   meta: TurnCostMeta,
 ): boolean {
   const chat = hub.store.getChatById(chatId);
-  const timeline = chat && wholeTimeline(chat);
   const charge = Number(delta);
-  const bounds = timeline && getTurnBoundsByMessageIndex(timeline, Number(messageIndex));
-  if (!timeline || !bounds || !Number.isFinite(charge) || charge === 0) return false;
-  const index = findClosingReplyWithin(timeline, bounds.start, bounds.end);
-  const reply = readReply(timeline, index);
-  if (!reply) return false;
-  const total = Math.max(0, settleTurnCostOnReply(timeline, index) + charge);
-  Object.assign(reply, meta, { actionCost: total });
-  saveChangedChat(hub, chatId, () => showCost(hub, reply));
+  const timeline = chat ? wholeTimeline(chat) : [];
+  const turn = getTurnBoundsByMessageIndex(timeline, Number(messageIndex));
+  if (!chat || !turn || !Number.isFinite(charge) || charge === 0) return false;
+  if (findClosingReply(timeline, turn) < 0) return false;
+  chargeTurn(hub, chat, turn, charge, meta);
   return true;
 }
 
-function findClosingReplyWithin(timeline: Timeline, start: number, end: number): number {
-  const index = timeline.slice(start + 1, end).findLastIndex(isFooterReplyItem);
-  return index < 0 ? -1 : start + 1 + index;
+function chargeTurn(hub: Hub, chat: Chat, turn: TurnBounds, charge: number, meta: TurnCostMeta): void {
+  const timeline = wholeTimeline(chat);
+  const index = findClosingReply(timeline, turn);
+  const holder = timeline[index] ?? timeline[turn.start];
+  if (holder?.type === 'user') {
+    addCharge(holder, charge, meta);
+    saveChangedChat(hub, chat.id);
+  } else if (isReply(holder)) {
+    settleTurnCostOnReply(timeline, index);
+    addCharge(holder, charge, meta);
+    saveChangedChat(hub, chat.id, () => showCost(hub, holder));
+  }
+}
+
+/** For a turn that has cost something: its own time, without that of a compaction after it. */
+export function syncLatestTurnActionCost(hub: Hub, chatId: string, durationMs: number): void {
+  const timeline = hub.store.getChatById(chatId)?.timeline ?? [];
+  const reply = timeline[findClosingReply(timeline, latestTurn(timeline))];
+  if (!isReply(reply) || chargesOf(reply).length === 0 || durationMs <= 0) return;
+  reply.actionDurationMs = Math.round(durationMs);
+  saveChangedChat(hub, chatId, () => showCost(hub, reply));
 }
