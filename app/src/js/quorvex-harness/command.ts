@@ -3,6 +3,8 @@
  * beside it (`results`, `input`, `text`, `paths`, `patterns`) and nothing else of the interpreter.
  */
 
+import type { Trust } from './interpreter/trust.ts';
+
 /** Standard input. One record is shared by everything that reads the same stream, so `position` advances. */
 export interface CommandInput {
   readonly text: string;
@@ -77,17 +79,8 @@ export interface Shell extends FileClient {
   positional: readonly string[];
   /** `$?` */
   readonly lastExitCode: number;
-  /**
-   * The output goes into a file, a pipe or a word. There it has to be what the GNU tool would give; only what is
-   * merely shown may be made more convenient.
-   */
-  readonly outputIsUsed: boolean;
-  /** What the script does to files may go by the exit code, which then has to be the GNU tool's. */
-  readonly statusIsUsed: boolean;
-  /** The script changes no file, so it does no harm that an answer is more convenient than the GNU tool's. */
-  readonly onlyReads: boolean;
-  /** Notes that an answer left out a form that was asked for. The script may look on, but changes no more files. */
-  distrust(form: string): void;
+  /** Says how exact an answer has to be, and is told when it isn't. */
+  readonly trust: Trust;
   /** A `>` around the running command goes into this file, so Bash would have emptied it by now. */
   isBeingReplaced(path: string): boolean;
   /** Ends the run if a redirection around the running command goes into this file, which it is about to copy from. */

@@ -3,7 +3,6 @@ import type { WebSocketManagerApi } from '../core/contracts/link.ts';
 import { errorMessageOr } from '../core/errors.ts';
 import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
 import { loadOnce } from '../ui/load-bundle.ts';
-import type { CommandResult } from './command.ts';
 import type { FileRequest } from './interpreter/file-requests.ts';
 import { loadRunnerBundle } from './load-runner.ts';
 import { DEFAULT_TIMEOUT_MS, readRequest } from './request.ts';
@@ -105,10 +104,10 @@ export class QuorvexHarness implements QuorvexHarnessApi {
 
   private async executeRequest(frame: FrameOf<'quorvex_harness_request'>): Promise<void> {
     const arrivedAt = Date.now();
-    const { ShellRunner, failedRun } = await this.loadShellRunner();
+    const { ShellRunner } = await this.loadShellRunner();
     const { command, ...limits } = readRequest(frame);
     const runner = new ShellRunner(this, { requestId: frame.request_id, ...limits });
-    const outcome: CommandResult = await runner.run(command).catch(failedRun);
+    const outcome = await runner.run(command);
     this.sendResponse({
       request_id: frame.request_id,
       stdout: outcome.stdout,

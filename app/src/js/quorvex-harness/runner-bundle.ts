@@ -1,10 +1,9 @@
 /** Interpreter and parser, the part of the harness that the page loads when the first command arrives. */
 
 import { ShellRunner } from './interpreter/runner.ts';
-import { failedRun } from './results.ts';
 import { loadParser } from './syntax/parser.ts';
 
-export const runner = { ShellRunner, failedRun, loadParser };
+export const runner = { ShellRunner, loadParser };
 
 export type HarnessRunner = typeof runner;
 

@@ -8,7 +8,7 @@ const BATCH_UNITS = 8_192;
 export async function* lineBatches(
   shell: Shell,
   text: string,
-  keepsReturns = shell.outputIsUsed,
+  keepsReturns = shell.trust.outputIsUsed,
 ): AsyncGenerator<string[]> {
   for (let start = 0; start < text.length; ) {
     await shell.yieldToUI();

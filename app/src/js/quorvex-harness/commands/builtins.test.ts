@@ -32,7 +32,7 @@ testCommands(FILES, [
 /** Ours, where they differ from Bash. */
 testCommands({}, [
   ['cd nosuch; pwd', '/work\n', 'cd: nosuch: No such directory\n'],
-  ['cd; pwd', '/work\n'],
+  ['cd; pwd', '/work\n', 'cd without a folder: not supported, left out\n'],
   ['which -a ls nosuch', 'ls\n'],
   ['which nosuch', '', '', 1],
   ['printenv HOME', '\n'],

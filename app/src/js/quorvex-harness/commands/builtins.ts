@@ -16,7 +16,7 @@ const runCd: CommandHandler = async (shell, args) => {
   const [named, ...others] = new Options('cd', args, { known: 'L P' }).refuseUnknown().operands;
   if (others.length > 0) return result('', 'cd: too many arguments\n', 1);
   // Bash would leave the project for the home folder.
-  if (named === undefined) shell.distrust('cd without a folder');
+  if (named === undefined) shell.trust.leaveOut('cd without a folder', true);
   const folder = named === '-' ? shell.env.get('OLDPWD') : named;
   if (named === '-' && !folder) return result('', 'cd: OLDPWD not set\n', 1);
   if (folder) {

@@ -43,7 +43,7 @@ const SYNTAX = {
 };
 
 export const runCut: CommandHandler = async (shell, args, input) => {
-  const options = new Options('cut', args, SYNTAX).distrustUnknown(shell);
+  const options = new Options('cut', args, SYNTAX).leaveOutUnknown(shell);
   const list = options.value('f') ?? options.value('c') ?? options.value('b') ?? refuse('cut without a list');
   const ranges = options.has('complement') ? complementOf(parseRanges(list)) : parseRanges(list);
   const delimiter = (options.value('d') ?? '\t') || '\0';

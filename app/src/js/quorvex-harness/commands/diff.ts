@@ -28,7 +28,7 @@ export const runDiff: CommandHandler = async (shell, args, input) => {
   const first = firstName === '-' ? piped : await shell.readFile(firstName);
   const second = secondName === '-' ? piped : await shell.readFile(secondName);
   if (first === second) return result();
-  distrustOptions(shell, args);
+  leaveOutOptions(shell, args);
 
   const firstLines = splitLines(first);
   const secondLines = splitLines(second);
@@ -47,13 +47,13 @@ export const runDiff: CommandHandler = async (shell, args, input) => {
 };
 
 /** A script that reads the text must have asked for the unified one, and `diff -w a b || …` for no leniency. */
-function distrustOptions(shell: Shell, args: readonly string[]): void {
+function leaveOutOptions(shell: Shell, args: readonly string[]): void {
   const options = args.filter((argument) => /^-(?!-color|-?$)/.test(argument));
   const isUnified =
     options.length > 0 && options.every((option) => /^-(?:u|U3?|-unified(?:=3)?)$/.test(option));
-  if (shell.outputIsUsed && !isUnified) shell.distrust('diff other than -u');
+  if (shell.trust.outputIsUsed && !isUnified) shell.trust.leaveOut('diff other than -u');
   const lenient = options.find((option) => /^-(?:[a-zA-Z]*[wbBiEZI]|-ignore|-strip)/.test(option));
-  if (lenient && shell.statusIsUsed) shell.distrust(`diff ${lenient}`);
+  if (lenient) shell.trust.leaveOut(`diff ${lenient}`, shell.trust.statusIsUsed);
 }
 
 /** Options change nothing: the answer is always the unified text with three lines of context. */

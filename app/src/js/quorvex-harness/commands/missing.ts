@@ -66,6 +66,7 @@ export function answerMissingCommand(shell: Shell, name: string, args: readonly 
   const message = `${name}: command not supported`;
   const plain = plainName(name);
   if (SHELL_CHANGERS.has(plain) || isFileTool(plain, args)) throw new UnsupportedError(message, 127);
-  if (shell.outputIsUsed || (shell.statusIsUsed && ANSWERING_TOOLS.has(plain))) shell.distrust(name);
+  const { outputIsUsed, statusIsUsed } = shell.trust;
+  shell.trust.giveUp(message, outputIsUsed || (statusIsUsed && ANSWERING_TOOLS.has(plain)));
   return result('', `${message}\n`, 127);
 }

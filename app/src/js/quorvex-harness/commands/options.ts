@@ -5,6 +5,8 @@ import { refuse } from '../results.ts';
 export interface OptionSyntax {
   /** Those that are carried out, or change nothing that a script could depend on; separated by blanks. */
   known: string;
+  /** Not carried out, but they only change how an answer looks, and a reader sees that. */
+  formal?: string;
   /** Those that take a value, known or not. */
   valued?: string;
   /** Letters by long name. */
@@ -17,15 +19,23 @@ export interface OptionSyntax {
 export class Options {
   readonly given: { name: string; value: string }[] = [];
   readonly operands: string[] = [];
-  /** The first option that isn't known, with the name of its command. */
-  private unknown: string | undefined;
+  /** As they are written, without a value. */
+  private readonly unknown = new Set<string>();
+  private readonly formal = new Set<string>();
 
-  constructor(command: string, args: readonly string[], syntax: OptionSyntax) {
+  constructor(
+    private readonly command: string,
+    args: readonly string[],
+    syntax: OptionSyntax,
+  ) {
     const known = syntax.known.split(' ');
+    const formal = syntax.formal?.split(' ') ?? [];
     const valued = syntax.valued?.split(' ') ?? [];
     const add = (name: string, value = '') => {
       this.given.push({ name, value });
-      if (!known.includes(name)) this.unknown ??= `${command} ${name.length > 1 ? '--' : '-'}${name}`;
+      const written = `${name.length > 1 ? '--' : '-'}${name}`;
+      if (formal.includes(name)) this.formal.add(written);
+      else if (!known.includes(name)) this.unknown.add(written);
     };
     let ended = false;
     for (let index = 0; index < args.length; index++) {
@@ -62,12 +72,14 @@ export class Options {
 
   /** For a command that changes files or variables. */
   refuseUnknown(): this {
-    return this.unknown ? refuse(this.unknown) : this;
+    const [unknown] = this.unknown;
+    return unknown ? refuse(`${this.command} ${unknown}`) : this;
   }
 
   /** For a command that only answers: an unknown option is left out, and the answer is good for looking at. */
-  distrustUnknown(shell: Shell, decides = shell.outputIsUsed): this {
-    if (this.unknown && decides) shell.distrust(this.unknown);
+  leaveOutUnknown({ trust }: Shell, decides = trust.outputIsUsed): this {
+    const leftOut = [...this.unknown, ...(decides ? this.formal : [])];
+    if (leftOut.length > 0) trust.leaveOut(`${this.command} ${leftOut.join(' ')}`, decides);
     return this;
   }
 }

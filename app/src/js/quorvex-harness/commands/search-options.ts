@@ -154,8 +154,8 @@ function syntaxOf(command: SearchCommand, outputIsUsed: boolean): OptionSyntax {
   const isGrep = command === 'grep';
   const carriedOut = `e g m A B C ${isGrep ? 'include exclude exclude-dir' : 'color'}`;
   const idle = isGrep ? 's color colour line-buffered' : 'S L files no-heading';
-  // They change how rg says it, not whether it has found something.
-  const formal = isGrep || outputIsUsed ? '' : 'sort M j heading p';
+  // They change how rg says it, or have it look where a reader's answer looks anyway.
+  const formal = isGrep || outputIsUsed ? '' : 'sort M j heading p u no-ignore-vcs no-config';
   const leftOut = isGrep ? 'f d D' : 'f t T M j type type-not iglob max-depth sort replace';
   return {
     known: `${Object.keys(FLAGS[command]).join(' ')} ${carriedOut} ${idle} ${formal}`,

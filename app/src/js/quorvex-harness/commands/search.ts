@@ -37,13 +37,13 @@ interface Search {
 /** `grep` and `rg`: one search with two sets of defaults. */
 export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const command = name === 'rg' ? 'rg' : 'grep';
-  const { options, patterns, targets, given } = parseSearchArgs(command, args, shell.outputIsUsed);
-  const isExact = shell.outputIsUsed || (options.quiet && !shell.onlyReads);
-  const decides = isExact || shell.statusIsUsed;
-  given.distrustUnknown(shell, decides);
+  const { options, patterns, targets, given } = parseSearchArgs(command, args, shell.trust.outputIsUsed);
+  const isExact = shell.trust.outputIsUsed || (options.quiet && !shell.trust.onlyReads);
+  const decides = isExact || shell.trust.statusIsUsed;
+  given.leaveOutUnknown(shell, decides);
   // It means one thing to grep 3.4 and the opposite to 3.5.
-  if (options.filesWithoutMatch && shell.statusIsUsed && !shell.outputIsUsed)
-    shell.distrust(`the exit code of ${command} for files without a match`);
+  if (options.filesWithoutMatch && shell.trust.statusIsUsed && !shell.trust.outputIsUsed)
+    shell.trust.leaveOut(`the exit code of ${command} for files without a match`, true);
   options.hidden ||= !decides;
   options.ignoreFiles &&= decides;
   options.skipsBinary &&= decides;
@@ -52,10 +52,10 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const passesGlobs = (path: string) => globs(path) && names(path);
   if (given.has('files')) return runRgFiles(shell, targets, options, passesGlobs);
   if (patterns.length === 0) return result('', '', 1);
-  const matcher = buildSearchMatcher(command, patterns, options, decides && !shell.onlyReads);
+  const matcher = buildSearchMatcher(command, patterns, options, decides && !shell.trust.onlyReads);
   if (typeof matcher === 'string') {
     // The real one may well know it, and then `grep … || echo x >> f` goes by its answer.
-    if (decides) shell.distrust(`this pattern of ${command}`);
+    shell.trust.giveUp(`${command}: ${matcher}`, decides);
     return result('', `${command}: ${matcher}\n`, 2);
   }
   const search: Search = {
@@ -183,7 +183,7 @@ async function runRgFiles(
   options: SearchOptions,
   passesGlobs: PathTest,
 ) {
-  const base = shell.outputIsUsed && roots.length === 0 ? '.' : shell.workdir;
+  const base = shell.trust.outputIsUsed && roots.length === 0 ? '.' : shell.workdir;
   let output = '';
   for (const root of roots.length === 0 ? ['.'] : roots) {
     const { isDirectory } = await shell.stat(root);

@@ -6,9 +6,9 @@ import { readOperands } from './operands.ts';
 import { Options } from './options.ts';
 
 const SYNTAX = {
-  known: 'n r u o',
+  known: 'n r u o z',
   valued: 'o k t S T key field-separator',
-  long: { 'numeric-sort': 'n', reverse: 'r', unique: 'u', output: 'o' },
+  long: { 'numeric-sort': 'n', reverse: 'r', unique: 'u', output: 'o', 'zero-terminated': 'z' },
 };
 
 interface SortedLine {
@@ -20,11 +20,12 @@ interface SortedLine {
 export const runSort: CommandHandler = async (shell, args, input) => {
   const options = new Options('sort', args, SYNTAX);
   const target = options.value('o');
-  options.distrustUnknown(shell, shell.outputIsUsed || options.has('o', 'c', 'C'));
+  options.leaveOutUnknown(shell, shell.trust.outputIsUsed || options.has('o', 'c', 'C'));
   const numeric = options.has('n');
   const unique = options.has('u');
+  const read = await readOperands(shell, options.operands, input);
   const lines: SortedLine[] = [];
-  for await (const batch of lineBatches(shell, await readOperands(shell, options.operands, input))) {
+  for await (const batch of lineBatches(shell, options.has('z') ? exchangeEnds(read) : read)) {
     for (const text of batch)
       lines.push({ text, number: (numeric && Number(/^\s*-?\d*\.?\d*/.exec(text)?.[0])) || 0 });
   }
@@ -44,10 +45,16 @@ export const runSort: CommandHandler = async (shell, args, input) => {
     await shell.yieldToUI();
     output += joinLines(kept.slice(start, start + RUN_LENGTH));
   }
+  if (options.has('z')) output = exchangeEnds(output);
   if (target === undefined) return result(output);
   await shell.writeFile(target, output);
   return result();
 };
+
+/** Under `-z` a NUL ends each item, and a line feed is a character like any other. */
+function exchangeEnds(text: string): string {
+  return text.replace(/[\0\n]/g, (end) => (end === '\0' ? '\n' : '\0'));
+}
 
 /** `LC_ALL=C sort` asks for the order of the character codes. */
 function collationOf({ env }: Shell): (one: string, other: string) => number {

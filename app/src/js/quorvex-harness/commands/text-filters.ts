@@ -11,9 +11,9 @@ import { runTr } from './tr.ts';
 
 const runNumberLines: CommandHandler = async (shell, args, input) => {
   let number = 0;
-  const options = new Options('nl', args, { known: 'b', valued: 'b n s v w i' }).distrustUnknown(shell);
-  const style = shell.outputIsUsed ? (options.value('b') ?? 't') : 'a';
-  if (style !== 'a' && style !== 't') shell.distrust(`nl -b${style}`);
+  const options = new Options('nl', args, { known: 'b', valued: 'b n s v w i' }).leaveOutUnknown(shell);
+  const style = shell.trust.outputIsUsed ? (options.value('b') ?? 't') : 'a';
+  if (style !== 'a' && style !== 't') shell.trust.leaveOut(`nl -b${style}`, true);
   const numbered = (line: string) =>
     line === '' && style === 't' ? '       \n' : `${String(++number).padStart(6)}\t${line}\n`;
   return result(await rewriteLines(shell, await readOperands(shell, options.operands, input), numbered));
@@ -37,15 +37,15 @@ async function countInTurns(shell: Shell, text: string): Promise<ReturnType<type
 /** Counts without padding and without a total. For a reader, a last line without a line end counts. */
 const runWordCount: CommandHandler = async (shell, args, input) => {
   const syntax = { known: 'l w c m', long: { lines: 'l', words: 'w', bytes: 'c', chars: 'm' } };
-  const options = new Options('wc', args, syntax).distrustUnknown(shell);
+  const options = new Options('wc', args, syntax).leaveOutUnknown(shell);
   const paths = options.operands;
-  if (paths.length > 1 && shell.outputIsUsed) shell.distrust('wc of several files');
+  if (paths.length > 1 && !shell.trust.outputIsWhole) shell.trust.leaveOut('the total of wc');
   const asked = (['l', 'w', 'c', 'm'] as const).filter((letter) => options.has(letter));
   const chosen = asked.length > 0 ? asked : (['l', 'w', 'c'] as const);
 
   const countsOf = async (text: string): Promise<string> => {
     const { lines, words, bytes } = await countInTurns(shell, text);
-    const openLines = shell.outputIsUsed && text !== '' && !text.endsWith('\n') ? 1 : 0;
+    const openLines = shell.trust.outputIsUsed && text !== '' && !text.endsWith('\n') ? 1 : 0;
     const characters = options.has('m') ? text.replace(/[\uDC00-\uDFFF]/g, '').length : 0;
     const byLetter = { l: lines - openLines, w: words, c: bytes, m: characters };
     return chosen.map((letter) => byLetter[letter]).join(' ');
@@ -70,7 +70,7 @@ const runHeadTail: CommandHandler = async (shell, args, input, name) => {
       ? `-n${argument.slice(1)}`
       : argument,
   );
-  const options = new Options(name, spelled, PART_SYNTAX).distrustUnknown(shell);
+  const options = new Options(name, spelled, PART_SYNTAX).leaveOutUnknown(shell);
   const { name: unit = 'n', value = '10' } =
     options.given.findLast((option) => /^[nc]$/.test(option.name)) ?? {};
   const [, sign, digits = refuse(`${name} -${unit} '${value}'`)] = /^\s*([-+]?)(\d+)$/.exec(value) ?? [];
@@ -89,7 +89,7 @@ const runHeadTail: CommandHandler = async (shell, args, input, name) => {
     if (path === '-' && !isTail && fromStart) input.position -= text.length - cut;
     if (paths.length > 1 && !options.has('q')) output += `${position > 0 ? '\n' : ''}==> ${path} <==\n`;
     const part = isTail ? text.slice(cut) : text.slice(0, cut);
-    output += unit === 'c' || shell.outputIsUsed ? part : asLines(part);
+    output += unit === 'c' || shell.trust.outputIsUsed ? part : asLines(part);
   }
   return result(output);
 };
@@ -98,7 +98,7 @@ const runHeadTail: CommandHandler = async (shell, args, input, name) => {
 function indexOfByte(shell: Shell, text: string, bytes: number): number {
   const start = capStringBytes(text, Math.max(0, bytes));
   if (text.startsWith(start)) return start.length;
-  if (shell.outputIsUsed) shell.distrust('a cut through a character');
+  if (shell.trust.outputIsUsed) shell.trust.leaveOut('a cut through a character', true);
   return start.length - 1;
 }
 
@@ -123,7 +123,7 @@ function startOfLastLines(text: string, count: number): number {
 
 const runUniq: CommandHandler = async (shell, args, input) => {
   const syntax = { known: 'c d u', valued: 'f s w', long: { count: 'c', repeated: 'd', unique: 'u' } };
-  const options = new Options('uniq', args, syntax).distrustUnknown(shell);
+  const options = new Options('uniq', args, syntax).leaveOutUnknown(shell);
   if (options.operands.length > 1) refuse('uniq with an output file');
   const counts = options.has('c');
   const onlyRepeated = options.has('d');

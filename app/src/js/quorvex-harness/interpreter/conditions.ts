@@ -92,7 +92,7 @@ async function evaluateUnaryTest(shell: ShellRunner, operator: string, text: str
       return (await statOrNothing(shell, text)).exists;
     case '-x': {
       const { exists, isDirectory } = await statOrNothing(shell, text);
-      if (exists && !isDirectory) shell.distrust('test -x');
+      if (exists && !isDirectory) shell.trust.leaveOut('test -x', true);
       return exists;
     }
     case '-f': {

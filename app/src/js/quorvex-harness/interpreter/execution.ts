@@ -5,10 +5,9 @@ import { inputOf } from '../input.ts';
 import { OutputCollector } from '../output.ts';
 import { casePatternMatches } from '../patterns/glob.ts';
 import { refuse, result, UnsupportedError } from '../results.ts';
-import { type NodeOf, type ShellAssignment, type ShellNode, wordRaw } from '../syntax/tree.ts';
+import type { NodeOf, ShellAssignment, ShellNode } from '../syntax/tree.ts';
 import { restoreVariables, restoringVariables } from '../variables.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
-import { findChanges } from './changes.ts';
 import { evaluateTestExpr } from './conditions.ts';
 import {
   bounded,
@@ -59,23 +58,18 @@ const CHECKED_BY_ERREXIT: ReadonlySet<ShellNode['type']> = new Set([
 
 async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput): Promise<CommandResult> {
   const outer = shell.statement;
-  const isShown = shell.onlyReads || (showsWords(shell, node) && node.redirects.length === 0);
-  shell.statement = { input, stderr: '', exitCode: 0, isShown };
-  const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.failAlone(error));
-  if (!shell.failure && !shell.distrusted) shell.openChanges.delete(node);
+  shell.statement = { input, stderr: '', exitCode: 0, isShown: shell.trust.showsWords(node) };
+  const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.trust.failAlone(error));
+  shell.trust.finish(node);
   const stderr = shell.statement.stderr + outcome.stderr;
   shell.statement = outer;
   shell.lastExitCode = outcome.exitCode;
   const exits =
     outcome.exitCode !== 0 &&
     shell.flags.has('errexit') &&
-    !shell.isTesting &&
+    !shell.trust.isTesting &&
     CHECKED_BY_ERREXIT.has(node.type);
   return { ...outcome, stderr, signal: outcome.signal ?? (exits ? 'exit' : undefined) };
-}
-
-function showsWords(shell: ShellRunner, node: ShellNode): node is NodeOf<'command'> {
-  return nameOf(node) === 'echo' && !shell.outputIsUsed;
 }
 
 async function runExecutionNode(
@@ -84,15 +78,12 @@ async function runExecutionNode(
   input: CommandInput,
 ): Promise<CommandResult> {
   switch (node.type) {
-    case 'command': {
-      const { distrusted } = shell;
-      const outcome = await runSimpleCommand(shell, await expandCommand(shell, node), input);
-      // What `echo "$(date)"` was told has only been shown.
-      if (showsWords(shell, node)) shell.distrusted = distrusted;
-      return outcome;
-    }
+    case 'command':
+      return shell.trust.runningCommand(node, async () =>
+        runSimpleCommand(shell, await expandCommand(shell, node), input),
+      );
     case 'pipeline':
-      return runPipeline(shell, node, input);
+      return shell.trust.runningPipeline(node.commands, () => runPipeline(shell, node, input));
     case 'list':
       return runList(shell, node, input);
     case 'block':
@@ -122,7 +113,7 @@ async function runExecutionNode(
     case 'funcdecl':
       return runFuncDecl(shell, node);
     case 'not': {
-      const outcome = await shell.testing(() => runNode(shell, node.node, input));
+      const outcome = await shell.trust.testing(() => runNode(shell, node.node, input));
       return isEnding(outcome) ? outcome : { ...outcome, exitCode: outcome.exitCode === 0 ? 1 : 0 };
     }
     // Nothing runs beside the script, so a background job is done before the next statement.
@@ -165,36 +156,12 @@ async function runList(
     const later = items.slice(index + 1);
     // After an `&&` the failure is still the answer of the whole list.
     const answers = later.at(-1)?.op === '&&' && shell.flags.has('errexit');
-    const decides = answers || !onlyTell(shell, ...later.map((item) => item.node));
-    last = await (later.length > 0 ? shell.testing(run, decides) : run());
+    const dependents = answers ? undefined : later.map((item) => item.node);
+    last = await (later.length > 0 ? shell.trust.testing(run, dependents) : run());
     output.add(last);
     if (isEnding(last)) break;
   }
   return output.finish(last);
-}
-
-/** They succeed whatever they are fed, so `git status | head && …` decides nothing by it. */
-const VIEWERS = new Set('cat head tail sort uniq wc nl cut tr sed awk'.split(' '));
-
-/** Whatever `stat f || true` answers, the script goes on in the same way. */
-function onlyTell(shell: ShellRunner, ...nodes: readonly ShellNode[]): boolean {
-  return nodes.every((node) => {
-    if (node.type === 'block') return onlyTell(shell, ...node.statements);
-    const name = nameOf(node);
-    const tells = VIEWERS.has(name) || /^(?:echo|pwd|true|:)$/.test(name);
-    return tells && !shell.functions.has(name) && findChanges([node]).length === 0;
-  });
-}
-
-function nameOf(node: ShellNode | undefined): string {
-  return node?.type === 'command' && node.args[0] ? wordRaw(node.args[0]) : '';
-}
-
-/** Whoever reads `rg x | head` reads what rg says. */
-function showsExcerpt(shell: ShellRunner, stage: ShellNode): boolean {
-  const name = nameOf(stage);
-  if (stage.type !== 'command' || (name !== 'head' && name !== 'tail')) return false;
-  return !shell.functions.has(name) && stage.redirects.every(({ kind }) => kind.startsWith('2'));
 }
 
 /** One stage after the other, each to its end and in a subshell. */
@@ -204,13 +171,12 @@ async function runPipeline(
   input: CommandInput,
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
-  const { distrusted } = shell;
   let stdin = input;
   let failure = 0;
   const runStage = (stage: ShellNode) => shell.withSubshell(() => runNode(shell, stage, stdin));
   for (const [index, stage] of commands.slice(0, -1).entries()) {
-    const isShown = commands.slice(index + 1).every((later) => showsExcerpt(shell, later));
-    const done = await shell.captured(() => runStage(stage), shell.outputIsUsed || !isShown);
+    const audience = shell.trust.audienceBefore(commands.slice(index + 1));
+    const done = await shell.captured(() => runStage(stage), audience);
     if (!pipeAll) output.addErrors(done.stderr);
     failure = done.exitCode || failure;
     stdin = inputOf(pipeAll ? done.stdout + done.stderr : done.stdout);
@@ -218,19 +184,13 @@ async function runPipeline(
   const lastStage = commands.at(-1);
   const last = lastStage ? await runStage(lastStage) : result();
   output.add(last);
-  // Whatever went through the pipes has only been shown.
-  const decides = shell.statusIsUsed && (shell.flags.has('pipefail') || !VIEWERS.has(nameOf(lastStage)));
-  // `seq 3 | xargs touch` has not been carried out, though.
-  const isDone =
-    shell.distrusted === distrusted || !findChanges(commands).some((change) => shell.openChanges.has(change));
-  if (!shell.outputIsUsed && !decides && isDone) shell.distrusted = distrusted;
   return output.finish({ ...last, exitCode: last.exitCode || (shell.flags.has('pipefail') ? failure : 0) });
 }
 
 async function runIf(shell: ShellRunner, node: NodeOf<'if'>, input: CommandInput): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
-  const decides = !onlyTell(shell, ...node.thenStatements, ...node.elseStatements);
-  const condition = await shell.testing(() => runSequence(shell, node.condition, input), decides);
+  const branches = [...node.thenStatements, ...node.elseStatements];
+  const condition = await shell.trust.testing(() => runSequence(shell, node.condition, input), branches);
   output.add(condition);
   if (isEnding(condition)) return output.finish(condition);
   const branch = condition.exitCode === 0 ? node.thenStatements : node.elseStatements;

@@ -69,9 +69,9 @@ export async function runWhile(
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
   while (true) {
-    const before = shell.failure && stateOf(shell, input);
+    const before = shell.trust.failure && stateOf(shell, input);
     // Every round goes on reading where the last one stopped, as `while read line` needs it.
-    const condition = await shell.testing(() => runSequence(shell, node.condition, input));
+    const condition = await shell.trust.testing(() => runSequence(shell, node.condition, input));
     output.add(condition);
     if (isEnding(condition)) {
       const { ends, outcome } = handleLoopSignal(condition);
@@ -85,8 +85,8 @@ export async function runWhile(
     if (round.ends) break;
     const after = before && stateOf(shell, input);
     // The same again and again: the form that failed was to end the loop, and the deadline would lose all output.
-    if (shell.failure && before?.every((value, index) => value === after?.[index])) {
-      last = { ...last, exitCode: shell.failure.exitCode };
+    if (shell.trust.failure && before?.every((value, index) => value === after?.[index])) {
+      last = { ...last, exitCode: shell.trust.failure.exitCode };
       break;
     }
   }

@@ -60,16 +60,19 @@ export async function withRedirects(
   const run = () => execute(redirection.input);
   const { stdout } = redirection;
   const isUsed = typeof stdout === 'object' && !isDevNull(stdout.path);
-  const { distrusted, workdir, openFiles } = shell;
+  const { workdir, openFiles } = shell;
   shell.openFiles = [
     ...openFiles,
     ...redirection.files.filter(({ path }) => !isDevNull(path)).map((file) => ({ ...file, workdir })),
   ];
-  const outcome = await (stdout === 'stdout' ? run() : shell.captured(run, isUsed)).catch((error) =>
-    shell.failAlone(error),
+  const outcome = await shell.trust.showing(
+    () =>
+      (stdout === 'stdout' ? run() : shell.captured(run, isUsed ? 'script' : 'excerpt')).catch((error) =>
+        shell.trust.failAlone(error),
+      ),
+    // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
+    ({ stderr }) => isUsed && redirection.stderr === stdout && stderr !== '',
   );
-  // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
-  if (isUsed && redirection.stderr === stdout && outcome.stderr !== '') shell.distrusted = distrusted;
   shell.openFiles = openFiles;
   // The names mean what they meant before a `cd` among the commands.
   const reached = shell.workdir;

@@ -4,15 +4,15 @@ import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult } from '../output.ts';
 import { parentOf, placeOf } from '../paths.ts';
-import { refuse, result, ShellError, UnsupportedError } from '../results.ts';
+import { failedRun, refuse, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
 import type { ShellNode } from '../syntax/tree.ts';
-import { findChanges } from './changes.ts';
 import { evaluateTestArgs } from './conditions.ts';
 import { runSequence } from './execution.ts';
 import { type FileOperation, type FileRequest, FileRequests } from './file-requests.ts';
 import type { OpenFile } from './redirects.ts';
+import { type Audience, Trust } from './trust.ts';
 import { createYieldController } from './yield.ts';
 
 /** What the runner needs of the bridge to the helper. */
@@ -33,9 +33,6 @@ export interface RunnerOptions {
 
 /** Function calls and `eval` inside each other; the page's own stack would bear several times as many. */
 const MAX_NESTING = 200;
-
-/** `; echo "exit: $?"` goes by nothing. */
-const SHOWN_STATUS = /(?<=^|[;&\n])\s*echo [^;&|<>()`\n]*(?=[;&\n]|$)/g;
 
 const READING_OPERATIONS: readonly string[] = ['read_file', 'list_dir', 'stat'];
 
@@ -61,23 +58,11 @@ export class ShellRunner extends FileRequests {
   /** The variables that the running function has made its own, with the values that they get back. */
   locals: Map<string, string | undefined> | undefined;
   statement: Statement = { input: noInput(), stderr: '', exitCode: 0, isShown: true };
-  /** A failure here is an answer that the script asks for, so `set -e` lets it pass. */
-  isTesting = false;
-  /** More than what a reader is told goes by that answer. */
-  private testDecides = false;
-  outputIsUsed = false;
-  /** An answer in use has left out this form. */
-  distrusted: UnsupportedError | undefined;
-  /** A statement has failed at this form. */
-  failure: UnsupportedError | undefined;
-  onlyReads = true;
-  /** The statements that change files and haven't been carried out. */
-  readonly openChanges = new Set<ShellNode>();
+  readonly trust = new Trust(this);
   /** The files of the redirections around the running command. They are written when it is done. */
   openFiles: readonly OpenFile[] = [];
   private outputBudget: number;
   private nesting = 0;
-  private readsStatus = false;
   private readonly deadlineAt: number;
   private readonly pause = createYieldController();
 
@@ -105,50 +90,21 @@ export class ShellRunner extends FileRequests {
     return this.outputBudget;
   }
 
+  /** Runs the command line of the request. Never fails: a failure that ends the run is its answer. */
   async run(commandLine: string): Promise<CommandResult> {
-    const last = await this.evaluate(commandLine, noInput());
-    const reason = this.failure ?? this.distrusted;
-    // `awk … && rm f; echo done` has not done all that Bash would do.
-    if (reason && this.openChanges.size > 0 && last.exitCode === 0) {
-      last.exitCode = reason.exitCode;
-      last.stderr += `${reason.message}, so not every change was made\n`;
-    }
+    const last = await this.evaluate(commandLine, noInput()).catch(failedRun);
     if (last.signal === 'exit' || last.signal === 'return') {
       last.signal = undefined;
       last.signalDepth = undefined;
     }
-    return capResult(last, this.maxOutputBytes);
+    return capResult(this.trust.conclude(capResult(last, this.maxOutputBytes)), this.maxOutputBytes);
   }
 
   async evaluate(commandLine: string, input: CommandInput): Promise<CommandResult> {
     const { parseScript } = await this.harness.loadParser();
     const statements = parseScript(prepareCommand(commandLine));
-    for (const change of findChanges(statements)) this.openChanges.add(change);
-    this.onlyReads &&= this.openChanges.size === 0;
-    this.readsStatus ||= /\$\{?\?/.test(commandLine.replace(SHOWN_STATUS, ''));
-    return this.nested(() => runSequence(this, statements, input, (done) => this.settleChanges(done)));
-  }
-
-  /** What a statement has passed over for reasons of its own, Bash would have passed over too. */
-  private settleChanges(done: ShellNode): void {
-    if (this.failure || this.distrusted || done.type === 'funcdecl') return;
-    for (const change of findChanges([done])) this.openChanges.delete(change);
-  }
-
-  get statusIsUsed(): boolean {
-    const exits = this.flags.has('errexit') && !this.isTesting;
-    return !this.onlyReads && (this.testDecides || this.readsStatus || exits);
-  }
-
-  distrust(form: string): void {
-    this.distrusted ??= new UnsupportedError(`${form}: not supported`, 2);
-  }
-
-  /** What becomes of a statement with a form that we lack; any other error ends the run. */
-  failAlone(error: unknown): CommandResult {
-    if (!(error instanceof UnsupportedError)) throw error;
-    this.failure ??= error;
-    return result('', `${error.message}\n`, error.exitCode);
+    this.trust.expect(statements, commandLine);
+    return this.nested(() => runSequence(this, statements, input, (done) => this.trust.leaveBehind(done)));
   }
 
   isBeingReplaced(path: string): boolean {
@@ -192,35 +148,23 @@ export class ShellRunner extends FileRequests {
   // ---- scopes
 
   /**
-   * Runs an action whose output doesn't go into the response, so that its budget is no limit. Output that `isUsed`
+   * Runs an action whose output doesn't go into the response, so that its budget is no limit. What a script gets
    * arrives whole or not at all.
    */
-  async captured(action: () => Promise<CommandResult>, isUsed = true): Promise<CommandResult> {
-    const { outputBudget, outputIsUsed } = this;
+  async captured(
+    action: () => Promise<CommandResult>,
+    audience: Audience = 'script',
+  ): Promise<CommandResult> {
+    const { outputBudget } = this;
     this.outputBudget = MAX_CAPTURED_BYTES;
-    this.outputIsUsed = isUsed;
     try {
-      const outcome = await action();
-      if (isUsed && (outcome.truncated || outcome.stdout.length > MAX_CAPTURED_BYTES)) {
+      const outcome = await this.trust.speakTo(audience, action);
+      if (audience === 'script' && (outcome.truncated || outcome.stdout.length > MAX_CAPTURED_BYTES)) {
         refuse(`more than ${MAX_CAPTURED_BYTES / 2 ** 20} MiB in a pipe or file`);
       }
       return outcome;
     } finally {
       this.outputBudget = outputBudget;
-      this.outputIsUsed = outputIsUsed;
-    }
-  }
-
-  /** Runs a condition. It `decides` unless a reader is merely told something else by it. */
-  async testing(action: () => Promise<CommandResult>, decides = true): Promise<CommandResult> {
-    const { isTesting, testDecides } = this;
-    this.isTesting = true;
-    this.testDecides ||= decides;
-    try {
-      return await action();
-    } finally {
-      this.isTesting = isTesting;
-      this.testDecides = testDecides;
     }
   }
 
@@ -256,10 +200,7 @@ export class ShellRunner extends FileRequests {
   }
 
   private async checkChange(path: string): Promise<void> {
-    const reason = this.failure ?? this.distrusted;
-    if (reason) throw new ShellError(`${reason.message}, so ${path} was left as it is`, 2);
-    // Answers before this one may have been more convenient than Bash's.
-    if (this.onlyReads) throw new ShellError(`changing ${path} by a hidden command: not supported`, 2);
+    this.trust.checkChange(path);
     if (this.openedAs(path).length > 0) refuse(`changing ${path} while output goes into it`);
     for (const file of this.openFiles) if (!file.isChecked) await this.checkWritable(file);
   }

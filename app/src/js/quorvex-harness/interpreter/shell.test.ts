@@ -45,7 +45,7 @@ describe('conditions', () => {
       '1\n1\n3\n',
     ],
     ['test ! a = b -o a = a; echo $?; test 3 -lt 2.9; echo $?; test abc -eq 0; echo $?', '0\n1\n1\n'],
-    ['[ -x a.txt ] && echo there; [ -e "" ]; echo $?', 'there\n1\n'],
+    ['[ -x a.txt ] && echo there; [ -e "" ]; echo $?', 'there\n1\n', 'test -x: not supported, left out\n'],
     ['[ 1 -eq 1; echo $?; [; echo $?; [ ]; echo $?', '2\n2\n1\n', '[: missing ]\n[: missing ]\n'],
   ]);
 });
@@ -83,7 +83,7 @@ describe('redirections', () => {
   testCommands(FILES, [
     ['> new; ls new', '', "ls: cannot access 'new': No such file or directory\n", 2],
     ['frob > o 2>&1; cat o', 'frob: command not supported\n'],
-    ['frob > o', '', 'frob: not supported, so o was left as it is\n', 2],
+    ['frob > o', '', 'frob: command not supported, so o was left as it is\n', 2],
     ['cat <> a.txt; echo $?', '2\n', 'unsupported redirect: redirect(57)\n'],
     ['echo a > NUL; echo b >&-; echo c >&1; echo e >&o; cat o', 'c\ne\n'],
     ['echo d >&7', '', 'file descriptor 7: not supported\n', 2],

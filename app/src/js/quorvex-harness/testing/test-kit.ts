@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CommandResult } from '../command.ts';
 import { ShellRunner } from '../interpreter/runner.ts';
-import { failedRun } from '../results.ts';
 import { loadParser } from '../syntax/parser.ts';
 import { MemoryFiles } from './memory-files.ts';
 
@@ -41,5 +40,5 @@ export function createTestShell(
     { loadParser: async () => parser, requestFS: (_requestId, request) => disk.answer(request) },
     { requestId: 'test', workdir: '/work', timeoutMs: 60_000, maxOutputBytes: 1_048_576, ...limits },
   );
-  return { shell, files: disk, run: (line) => shell.run(line).catch(failedRun) };
+  return { shell, files: disk, run: (line) => shell.run(line) };
 }

@@ -50,7 +50,7 @@ export const runAwk: CommandHandler = async (shell, args, input) => {
   const output = new LineWriter(shell.maxOutputBytes);
   let nr = 0;
   for (let read = readLine(text); read !== undefined; read = readLine(text)) {
-    const line = !shell.outputIsUsed && read.endsWith('\r') ? read.slice(0, -1) : read;
+    const line = !shell.trust.outputIsUsed && read.endsWith('\r') ? read.slice(0, -1) : read;
     const fields = await splitFields(line);
     const context = { line, nr: ++nr, nf: fields.length, fields };
     for (const rule of rules) {

@@ -38,7 +38,7 @@ export const runSed: CommandHandler = async (shell, args, input) => {
     return result();
   }
   // A reader gets each file numbered by itself, with plain line ends.
-  const isExact = shell.outputIsUsed;
+  const isExact = shell.trust.outputIsUsed;
   const isSeparate = options.files.length > 1 && (options.separate || !isExact);
   let output = '';
   for (const files of isSeparate ? options.files.map((file) => [file]) : [options.files]) {

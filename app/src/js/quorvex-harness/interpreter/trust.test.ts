@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { createTestShell } from '../testing/test-kit.ts';
+
+const FILES = { f: 'b:2\na:10\n', 'src/a.lua': 'x\n', 'src/b.lua': 'x\n' };
+
+/** Standard error and exit code of each line, and whether the file `later` is there after it. */
+test.each([
+  // A reader gets what we have, and is told what it lacks, wherever the script has sent its errors.
+  [
+    'sort -t: -k2 -nr f 2> /dev/null | head -n 1; touch later',
+    'sort -t -k: not supported, left out',
+    0,
+    true,
+  ],
+  ['ls -t 2> /dev/null | head -n 1; touch later', 'ls -t: not supported, left out', 0, true],
+  [
+    '{ rg -U "a$" f; grep -z b.a f; } > /dev/null 2>&1',
+    'rg -U: not supported, left out¶grep -z: not supported, left out',
+    1,
+    false,
+  ],
+  ['wc -l src/* | tail -n 1; touch later', 'the total of wc: not supported, left out', 0, true],
+  ['for i in 1 2 3; do sort -f f; done; touch later', 'sort -f: not supported, left out', 0, true],
+  ['date 2> /dev/null; echo "$(date)" | head; touch later', 'date: command not supported', 0, true],
+  // What he sees for himself is not said.
+  ['ls -la; wc -l src/*; rg --heading x src; touch later', '', 0, true],
+  // A script that has got such an answer changes nothing any more.
+  ['x=$(ls -t); touch later', 'ls -t: not supported, so later was left as it is', 2, false],
+  ['sort -k2 f | xargs touch later', 'sort -k: not supported, so later was left as it is', 2, false],
+  [
+    'diff -w f src/a.lua > /dev/null || touch later',
+    'diff -w: not supported, so later was left as it is',
+    2,
+    false,
+  ],
+  ['stat f 2> /dev/null || touch later', 'stat: command not supported, so later was left as it is', 2, false],
+  ['x=$(ls -t)', 'ls -t: not supported, left out', 0, false],
+  // A form that we lack fails alone. Its reason outlives the script's own redirection, and a later failure.
+  [
+    'pushd src 2> /dev/null && touch later; ls',
+    'pushd: command not supported, so not every change was made',
+    127,
+    false,
+  ],
+  [
+    'for x in $(find src -newer f 2> /dev/null); do touch later; done',
+    "find: unsupported test or action '-newer', so not every change was made",
+    1,
+    false,
+  ],
+  [
+    'tmp=$(mktemp 2> /dev/null); sed 1d f > "$tmp"; touch later',
+    'mktemp: command not supported¶No such file or directory',
+    1,
+    false,
+  ],
+  [
+    'sed -n 1~2p f 2> /dev/null; cat none',
+    'sed: unsupported command: ~¶none: No such file or directory',
+    1,
+    false,
+  ],
+  ['[ -e none ] && touch later; sed 1~2p f 2> /dev/null; ls', 'sed: unsupported command: ~', 0, false],
+] as const)('%s', async (line, notices, exitCode, isWritten) => {
+  const { run, files } = createTestShell(FILES);
+  const answer = await run(line);
+  const stderr = notices === '' ? '' : `${notices.replaceAll('¶', '\n')}\n`;
+  expect(answer).toMatchObject({ stderr, exitCode });
+  expect('later' in files.snapshot()).toBe(isWritten);
+});

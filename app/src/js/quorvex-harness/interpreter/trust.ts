@@ -1,0 +1,208 @@
+import type { CommandResult } from '../command.ts';
+import { result, ShellError, UnsupportedError } from '../results.ts';
+import type { ShellNode } from '../syntax/tree.ts';
+import { joinLines } from '../text.ts';
+import { isEcho, isViewer, onlyTell, showsExcerpt } from './audience.ts';
+import { findChanges } from './changes.ts';
+import type { ShellRunner } from './runner.ts';
+
+/** Who gets an output: a reader all of it, a reader perhaps a part of it, or the script itself. */
+export type Audience = 'reader' | 'excerpt' | 'script';
+
+/** `; echo "exit: $?"` goes by nothing. */
+const SHOWN_STATUS = /(?<=^|[;&\n])\s*echo [^;&|<>()`\n]*(?=[;&\n]|$)/g;
+
+/** A script can lack more than anybody wants to read. */
+const MAX_NOTICES = 10;
+
+/**
+ * How far the answers of one run can be relied on:
+ *
+ * - What only a reader sees may be more convenient than the real tool's answer. What goes into a file, a pipe or a
+ *   word, or decides what a script does to files, has to be the real one.
+ * - A form that we lack fails its statement alone, and an option that we lack may be left out. Either is named in the
+ *   run's own standard error, past every redirection, also when the run ends early.
+ * - After a statement has failed in this way, or an answer that had to be the real one has left something out, no file
+ *   changes any more.
+ * - A run that hasn't made every change that Bash would have made doesn't succeed.
+ */
+export class Trust {
+  /** The first form that a statement has failed at. */
+  failure: UnsupportedError | undefined;
+  /** What the first answer that had to be the real one has left out. */
+  private doubt: UnsupportedError | undefined;
+  /** Lines for the reader, by the message that makes each of them superfluous. */
+  private readonly notices = new Map<string, string>();
+  private audience: Audience = 'reader';
+  /** A failure here is an answer that the script asks for, so `set -e` lets it pass. */
+  isTesting = false;
+  /** More than what a reader is told goes by that answer. */
+  private testDecides = false;
+  private readsStatus = false;
+  /** The script changes no file, so it does no harm that an answer is more convenient than the real one. */
+  onlyReads = true;
+  /** The statements that change files and haven't been carried out. */
+  private readonly openChanges = new Set<ShellNode>();
+
+  constructor(private readonly shell: Pick<ShellRunner, 'flags' | 'functions'>) {}
+
+  // ---- what a command asks before it answers
+
+  /** The output has to be the real tool's. */
+  get outputIsUsed(): boolean {
+    return this.audience === 'script';
+  }
+
+  /** A reader may get the end of the output without its beginning, or the other way round. */
+  get outputIsWhole(): boolean {
+    return this.audience === 'reader';
+  }
+
+  /** What the script does to files may go by the exit code, which then has to be the real tool's. */
+  get statusIsUsed(): boolean {
+    const exits = this.shell.flags.has('errexit') && !this.isTesting;
+    return !this.onlyReads && (this.testDecides || this.readsStatus || exits);
+  }
+
+  // ---- what it says when it can't give the real answer
+
+  /** The answer is without something that was asked for. `decides` when it had to be the real one. */
+  leaveOut(form: string, decides = this.outputIsUsed): void {
+    const message = `${form}: not supported`;
+    this.note(message, `${message}, left out`);
+    if (decides) this.doubt ??= new UnsupportedError(message, 2);
+  }
+
+  /** There is no answer, only this message, where the real tool would have had one. */
+  giveUp(message: string, decides = this.outputIsUsed): void {
+    this.note(message);
+    if (decides) this.doubt ??= new UnsupportedError(message, 2);
+  }
+
+  /** What becomes of a statement with a form that we lack; any other error ends the run. */
+  failAlone(error: unknown): CommandResult {
+    if (!(error instanceof UnsupportedError)) throw error;
+    if (!this.failure) this.note(error.message);
+    this.failure ??= error;
+    return result('', `${error.message}\n`, error.exitCode);
+  }
+
+  /** Ends the run when a file is about to change that Bash might have left alone. */
+  checkChange(path: string): void {
+    const reason = this.failure ?? this.doubt;
+    if (reason) throw new ShellError(`${reason.message}, so ${path} was left as it is`, 2);
+    // Answers before this one may have been more convenient than Bash's.
+    if (this.onlyReads) throw new ShellError(`changing ${path} by a hidden command: not supported`, 2);
+  }
+
+  // ---- what the interpreter says about the script
+
+  /** A script, or a text for `eval`, is about to run. */
+  expect(statements: readonly ShellNode[], commandLine: string): void {
+    for (const change of findChanges(statements)) this.openChanges.add(change);
+    this.onlyReads &&= this.openChanges.size === 0;
+    this.readsStatus ||= /\$\{?\?/.test(commandLine.replace(SHOWN_STATUS, ''));
+  }
+
+  /** A statement has run, and perhaps not all that stands in it. */
+  finish(node: ShellNode): void {
+    if (!this.failure && !this.doubt) this.openChanges.delete(node);
+  }
+
+  /** The script is past a statement. What was passed over in it, Bash would have passed over too. */
+  leaveBehind(node: ShellNode): void {
+    if (this.failure || this.doubt || node.type === 'funcdecl') return;
+    for (const change of findChanges([node])) this.openChanges.delete(change);
+  }
+
+  async speakTo<T>(audience: Audience, action: () => Promise<T>): Promise<T> {
+    const outer = this.audience;
+    this.audience = audience;
+    try {
+      return await action();
+    } finally {
+      this.audience = outer;
+    }
+  }
+
+  /** Who gets the output of a stage that these follow in its pipeline. */
+  audienceBefore(stages: readonly ShellNode[]): Audience {
+    const isShown = !this.outputIsUsed && stages.every((stage) => showsExcerpt(this.shell.functions, stage));
+    return isShown ? 'excerpt' : 'script';
+  }
+
+  /** Runs a condition. It decides unless all that goes by it merely tells a reader something else. */
+  async testing(
+    action: () => Promise<CommandResult>,
+    dependents?: readonly ShellNode[],
+  ): Promise<CommandResult> {
+    const { isTesting, testDecides } = this;
+    this.isTesting = true;
+    this.testDecides ||= !dependents || !onlyTell(this.shell.functions, dependents);
+    try {
+      return await action();
+    } finally {
+      this.isTesting = isTesting;
+      this.testDecides = testDecides;
+    }
+  }
+
+  /** The words of a statement reach nobody but a reader, who wants to see hidden files too. */
+  showsWords(node: ShellNode): boolean {
+    return this.onlyReads || (this.isShownEcho(node) && node.type === 'command' && !node.redirects.length);
+  }
+
+  /** What `echo "$(date)"` was told has only been shown. */
+  runningCommand(node: ShellNode, action: () => Promise<CommandResult>): Promise<CommandResult> {
+    return this.showing(action, () => this.isShownEcho(node));
+  }
+
+  /** What went through the pipes has only been shown too, unless the last stage hands it on. */
+  runningPipeline(
+    stages: readonly ShellNode[],
+    action: () => Promise<CommandResult>,
+  ): Promise<CommandResult> {
+    return this.showing(action, () => {
+      const decides = this.statusIsUsed && (this.shell.flags.has('pipefail') || !isViewer(stages.at(-1)));
+      // `seq 3 | xargs touch` has not been carried out.
+      return (
+        !this.outputIsUsed && !decides && !findChanges(stages).some((node) => this.openChanges.has(node))
+      );
+    });
+  }
+
+  /** Runs something, and drops the doubts about its answers when they turn out to have been only shown. */
+  async showing(
+    action: () => Promise<CommandResult>,
+    isShown: (outcome: CommandResult) => boolean,
+  ): Promise<CommandResult> {
+    const { doubt } = this;
+    const outcome = await action();
+    if (this.doubt !== doubt && isShown(outcome)) this.doubt = doubt;
+    return outcome;
+  }
+
+  /** The answer of the whole run, with all that its reader has to know. */
+  conclude(outcome: CommandResult): CommandResult {
+    const reason = this.failure ?? this.doubt;
+    // `awk … && rm f; echo done` has not done all that Bash would do.
+    const isIncomplete = reason && this.openChanges.size > 0 && outcome.exitCode === 0;
+    const stderr = outcome.stderr + (isIncomplete ? `${reason.message}, so not every change was made\n` : '');
+    const told = outcome.stdout + stderr;
+    const untold = [...this.notices].filter(([message]) => !told.includes(message));
+    return {
+      ...outcome,
+      exitCode: isIncomplete ? reason.exitCode : outcome.exitCode,
+      // They come first, so that no limit cuts them off.
+      stderr: joinLines(untold.map(([, notice]) => notice)) + stderr,
+    };
+  }
+
+  private isShownEcho(node: ShellNode): boolean {
+    return isEcho(node) && !this.outputIsUsed;
+  }
+
+  private note(message: string, notice = message): void {
+    if (this.notices.size < MAX_NOTICES) this.notices.set(message, notice);
+  }
+}
