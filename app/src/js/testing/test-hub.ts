@@ -217,7 +217,7 @@ function createAnswers(hub: TestHub): Answers {
       getLastSentOp: unanswered,
       isPreparingPrompt: () => false,
       wasLastRequestStopped: unanswered,
-      getInFlightOp: unanswered,
+      getInFlightOp: () => null,
       consumePendingCodexCompact: unanswered,
       settleInFlightOp: unanswered,
       findLateTurnEnd: unanswered,

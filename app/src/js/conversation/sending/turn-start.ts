@@ -89,6 +89,7 @@ export class TurnStart {
     const selection = this.selectExecution(chat, options);
     const execution = describeExecution(hub, chat, selection);
 
+    if (kind === 'compact' || isInTimeline) settleLeftovers(hub, chat);
     if (kind === 'turn') {
       if (isInTimeline) this.openTurnWithLastPrompt(chat);
       else this.showPrompt(content, chat, images, options);
@@ -271,7 +272,6 @@ export class TurnStart {
 
   private showActivity(chat: Chat, kind: SentOperation['kind']): void {
     if (kind === 'compact') {
-      settleLeftovers(this.hub, chat);
       closeStatus(this.hub, chat.id);
       this.hub.beginCompactionInChat(chat.id);
     } else if (isOnScreen(this.hub, chat.id)) {

@@ -40,7 +40,8 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
     isText = () => false,
   } = options;
   const folds = new Map<TimelineItem, TurnFold>();
-  for (const segment of segmentsOf(timeline, startIndex)) {
+  for (const whole of segmentsOf(timeline, startIndex)) {
+    const segment = withoutCompact(timeline, whole, (item) => isWork(item) || isText(item));
     if (segment.start >= liveFromIndex || segment.end > liveFromIndex) break;
     if (!endsWithAnswer(timeline, segment.start, isWork, isText)) continue;
     const items = timeline.slice(Math.max(segment.start, startIndex), segment.end);
@@ -70,12 +71,23 @@ function* segmentsOf(timeline: Timeline, startIndex: number): Generator<Segment>
   }
 }
 
+/** A compaction at the end of a turn was asked for after it: neither its row nor its time belongs to the turn's work. */
+function withoutCompact(timeline: Timeline, { start, end }: Segment, counts: ItemTest): Segment {
+  const next = timeline[end];
+  if (next && !opensTurn(next)) return { start, end };
+  const items = timeline.slice(start, end);
+  const last = items.findLastIndex((item) => item.type !== 'compaction' && counts(item));
+  const compact = items.findIndex((item, index) => index > last && item.type === 'compaction');
+  return { start, end: compact < 0 ? end : start + compact };
+}
+
 /** A turn that was stopped in the middle of its work would otherwise show nothing but a header. */
 function endsWithAnswer(timeline: Timeline, start: number, isWork: ItemTest, isText: ItemTest): boolean {
   let answered = false;
   for (let index = start; index < timeline.length; index += 1) {
     const item = timeline[index];
     if (!item || opensTurn(item)) break;
+    if (item.type === 'compaction') continue;
     if (isWork(item)) answered = false;
     else if (isText(item)) answered = true;
   }

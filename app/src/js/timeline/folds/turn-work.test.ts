@@ -9,6 +9,7 @@ const TYPES: Readonly<Record<string, object>> = {
   t: { type: 'thinking' },
   a: { type: 'assistant' },
   e: { type: 'error' },
+  c: { type: 'compaction' },
 };
 
 /** One letter for each item, a second apart. */
@@ -21,7 +22,7 @@ function timelineOf(letters: string): TimelineItem[] {
 }
 
 const options = {
-  isWork: ({ type }: TimelineItem) => type === 'status' || type === 'thinking',
+  isWork: ({ type }: TimelineItem) => ['status', 'thinking', 'compaction'].includes(type),
   isText: ({ type }: TimelineItem) => type === 'assistant',
 };
 
@@ -36,6 +37,8 @@ test.each([
   ['uwewa', 0, 5, '-w1-w3-'], // an error is neither
   ['uwwa', 2, 4, '--w2-'],
   ['uwaa', 2, 4, '----'],
+  ['uwcwac', 0, 5, '-w1c2w3--'], // one compaction of the turn, and one that the user asks for now
+  ['uwacceu', 0, 7, '-w1-----'],
 ])('of %s, drawn from %i and live from %i, fold %s', (letters, startIndex, liveFromIndex, folded) => {
   const timeline = timelineOf(letters);
   const plan = planTurnWork(timeline, { ...options, startIndex, liveFromIndex });
@@ -49,6 +52,8 @@ test('a fold is named by its prompt and tells how long the whole stretch took', 
   Object.assign(timeline[3] ?? {}, { actionDurationMs: 65_000 });
   const charged = [...planTurnWork(timeline, options).values()][0];
   expect(charged && turnWorkLabel(charged)).toBe('Worked for 1m 5s');
+  const compacted = [...planTurnWork(timelineOf('uwacce'), options).values()][0];
+  expect(compacted && turnWorkLabel(compacted)).toBe('Worked for 2s');
   const thought = [...planTurnWork(timelineOf('uta'), options).values()][0];
   expect(thought && turnWorkLabel(thought)).toBe('Thought for 2s');
 });

@@ -11,6 +11,7 @@ import { passOver } from '../../core/pass-over.ts';
 import type {
   AskQuestionItem,
   Chat,
+  CompactionItem,
   ReplyItem,
   StatusItem,
   ThinkingItem,
@@ -28,7 +29,7 @@ import {
   planTurnWork,
   type TurnFold,
 } from '../folds/turn-work.ts';
-import { createCompactionElement } from '../reasoning/compaction.ts';
+import { createCompactionElement, findRunningCompaction } from '../reasoning/compaction.ts';
 import { isStreaming } from '../reasoning/reasoning.ts';
 import { createThinkingElement, isHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 import { findTurnCostItem } from '../turns/costs.ts';
@@ -85,13 +86,14 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   // Older items change nothing of the whole turns below them, however many of those have been loaded.
   const kept = options.preserveScrollOffset && findFirstDrawnPrompt(list, timeline, start);
   drawing.drawItems(kept?.index ?? timeline.length);
+  const lastFold = findLastFold(list);
   const focused = document.activeElement;
   // In one step: an empty list in between would lose the scroll position.
   if (kept) replaceAllBefore(kept.element, drawing.list);
   else list.replaceChildren(...drawing.list.childNodes);
   hub.messageEditor.showOpenEdit(chat, focused);
   syncPreviews(chat.id);
-  if (options.animateFoldClosing) closeLastFold(list);
+  if (options.animateFoldClosing) closeNewFold(list, lastFold?.dataset.turnKey);
   applyScrollBehavior(options);
   window.scheduleFillViewport();
   hub.planModeManager.syncComposerDock();
@@ -122,10 +124,16 @@ function logPlaytests(timeline: readonly TimelineItem[]): void {
   console.log('[RENDER] Timeline has', playtests.length, 'playtest items:', scriptCounts);
 }
 
-/** The work that has just finished, unless a new message follows it already. */
-function closeLastFold(list: HTMLElement): void {
+/** Unless a newer message follows it. */
+function findLastFold(list: HTMLElement): HTMLElement | null {
   const last = [...list.children].findLast((element) => element.matches('.turn-work, .user'));
-  if (last instanceof HTMLElement && last.matches('.turn-work')) animateTurnWorkClosing(last);
+  return last instanceof HTMLElement && last.matches('.turn-work') ? last : null;
+}
+
+/** The work that has just finished. What was folded before stays so. */
+function closeNewFold(list: HTMLElement, foldedBefore: string | undefined): void {
+  const fold = findLastFold(list);
+  if (fold && fold.dataset.turnKey !== foldedBefore) animateTurnWorkClosing(fold);
 }
 
 function applyScrollBehavior({ scrollToBottom = true, preserveScrollOffset: anchor }: RenderOptions): void {
@@ -153,6 +161,7 @@ class Drawing {
   readonly list = el('div');
   private readonly hideThinking = isHideThinkingEnabled();
   private readonly isProcessing: boolean;
+  private readonly compaction: CompactionItem | undefined;
   private readonly headlineRows: HeadlineRows;
   private readonly footers: ReadonlySet<ReplyItem>;
   private readonly folds: ReadonlyMap<TimelineItem, TurnFold>;
@@ -168,6 +177,7 @@ class Drawing {
     private readonly start: number,
   ) {
     this.isProcessing = hub.store.isChatProcessing(chat.id);
+    this.compaction = this.isProcessing ? findRunningCompaction(timeline) : undefined;
     this.headlineRows = new HeadlineRows(timeline);
     this.footers = getTurnFooterItems(timeline, isFooterReplyItem);
     this.liveRowId = findLastUnfinalizedStatusId(timeline, { hideThinking: this.hideThinking });
@@ -181,10 +191,17 @@ class Drawing {
   private planTurnWorkForRender(): Map<TimelineItem, TurnFold> {
     return planTurnWork(this.timeline, {
       startIndex: this.start,
-      liveFromIndex: this.isProcessing ? findLiveStart(this.timeline) : this.timeline.length,
+      liveFromIndex: this.findLiveFrom(),
       isWork: (item) => this.isWork(item),
       isText: isFooterReplyItem,
     });
+  }
+
+  /** A compaction that the user has asked for begins no turn, but is a request of its own. */
+  private findLiveFrom(): number {
+    if (!this.isProcessing) return this.timeline.length;
+    const isCompact = this.hub.messageSender.getInFlightOp(this.chat.id)?.kind === 'compact';
+    return isCompact && this.compaction ? this.timeline.indexOf(this.compaction) : findLiveStart(this.timeline);
   }
 
   /** Up to the item at `end`, without it. */
@@ -200,9 +217,8 @@ class Drawing {
       if (legacyPreview) this.list.append(createBlenderPreviewElement(legacyPreview));
     }
     if (end < this.timeline.length) return;
-    const isCompacting = this.timeline.some((item) => item.type === 'compaction' && !item.finalized);
     const isPlaytesting = this.list.querySelector('.playtest-panel:not(.stopped)') !== null;
-    if (this.isProcessing && !this.liveRowId && !isCompacting && !isPlaytesting) {
+    if (this.isProcessing && !this.liveRowId && !this.compaction && !isPlaytesting) {
       this.list.append(createFallbackProcessingStatusElement(this.hub, this.chat.id));
     }
   }
@@ -254,7 +270,7 @@ class Drawing {
         target.append(createThinkingElement(item, { streaming: isStreaming(hub, this.chat, item) }));
         break;
       case 'compaction':
-        target.append(createCompactionElement(item));
+        target.append(createCompactionElement(item, item === this.compaction));
         break;
       case 'diff':
         target.append(hub.diffPreview.createElement(item, this.expandedDiffs.has(item)));

@@ -1,13 +1,14 @@
 /** The row that shows a provider summarising its history to make room. At most one of a chat runs. */
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import type { Chat, CompactionItem, ContextWindowUsage } from '../../core/records.ts';
+import type { Chat, CompactionItem, ContextWindowUsage, TimelineItem } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
 import { createSpinner } from '../activity/live-row.ts';
 import { COMPACTION_ACTIVE_TEXT, COMPACTION_DONE_TEXT } from '../list/constants.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
+import { itemsOfRunningTurn, type Timeline } from '../turns/turns.ts';
 
 const ACTIVE_DETAIL = 'Summarizing the active thread before continuing.';
 const DONE_DETAIL = 'Conversation history is ready for the next turn.';
@@ -25,10 +26,22 @@ const UNFINISHED = {
   detail: 'The conversation history is unchanged.',
 };
 
+const isOpen = (item: TimelineItem): item is CompactionItem => item.type === 'compaction' && !item.finalized;
+
+/** One that is open in an earlier turn was cut off there. */
+export function findRunningCompaction(timeline: Timeline = []): CompactionItem | undefined {
+  return itemsOfRunningTurn(timeline).findLast(isOpen);
+}
+
 function findRunning(chat: Chat | null): CompactionItem | undefined {
-  return chat?.timeline?.findLast(
-    (item): item is CompactionItem => item.type === 'compaction' && !item.finalized,
-  );
+  return findRunningCompaction(chat?.timeline);
+}
+
+/** What a crash or the closing of the window has cut off. Whether there was any. */
+export function settleCutOffCompactions(timeline: Timeline): boolean {
+  const cutOff = timeline.filter(isOpen);
+  for (const item of cutOff) Object.assign(item, UNFINISHED, { finalized: true });
+  return cutOff.length > 0;
 }
 
 export function beginCompaction(hub: Hub, chatId: string): void {
@@ -120,8 +133,9 @@ export function formatCompactTokens(value: unknown): string {
   return amount.toFixed(amount < 10 ? 1 : 0) + suffix;
 }
 
-export function createCompactionElement(item: CompactionItem): HTMLElement {
-  const isRunning = !item.finalized;
+/** One that is open without running was cut off. */
+export function createCompactionElement(stored: CompactionItem, isRunning = !stored.finalized): HTMLElement {
+  const item = stored.finalized || isRunning ? stored : { ...stored, ...UNFINISHED };
   const isUnfinished = item.text === UNFINISHED.text;
   const percent = isRunning ? clampPercent(item.progressPercent) : 100;
   const known = percent === null ? 'Working' : `${Math.round(percent)}% context`;

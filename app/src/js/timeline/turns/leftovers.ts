@@ -2,6 +2,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat } from '../../core/records.ts';
 import { openStatusItems, settleStatusItem } from '../activity/settle.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
+import { settleCutOffCompactions } from '../reasoning/compaction.ts';
 
 /** For a turn that begins without a prompt: nothing in the timeline would set it apart from what a crash left open. */
 export function settleLeftovers(hub: Hub, chat: Chat): void {
@@ -10,11 +11,12 @@ export function settleLeftovers(hub: Hub, chat: Chat): void {
   const thoughts = timeline
     .filter((item) => item.type === 'thinking')
     .filter((item) => item.startedAt && !item.endedAt);
+  const cutOff = settleCutOffCompactions(timeline);
   for (const step of steps) settleStatusItem(step, null);
   for (const thought of thoughts) {
     for (const part of thought.parts ?? []) part.completed = true;
     // Without a start it is never given an end.
     delete thought.startedAt;
   }
-  if (steps.length > 0 || thoughts.length > 0) saveChangedChat(hub, chat.id);
+  if (cutOff || steps.length > 0 || thoughts.length > 0) saveChangedChat(hub, chat.id);
 }
