@@ -201,7 +201,9 @@ class Drawing {
   private findLiveFrom(): number {
     if (!this.isProcessing) return this.timeline.length;
     const isCompact = this.hub.messageSender.getInFlightOp(this.chat.id)?.kind === 'compact';
-    return isCompact && this.compaction ? this.timeline.indexOf(this.compaction) : findLiveStart(this.timeline);
+    return isCompact && this.compaction
+      ? this.timeline.indexOf(this.compaction)
+      : findLiveStart(this.timeline);
   }
 
   /** Up to the item at `end`, without it. */

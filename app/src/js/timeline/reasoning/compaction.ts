@@ -29,12 +29,12 @@ const UNFINISHED = {
 const isOpen = (item: TimelineItem): item is CompactionItem => item.type === 'compaction' && !item.finalized;
 
 /** One that is open in an earlier turn was cut off there. */
-export function findRunningCompaction(timeline: Timeline = []): CompactionItem | undefined {
+export function findRunningCompaction(timeline: Timeline): CompactionItem | undefined {
   return itemsOfRunningTurn(timeline).findLast(isOpen);
 }
 
 function findRunning(chat: Chat | null): CompactionItem | undefined {
-  return findRunningCompaction(chat?.timeline);
+  return findRunningCompaction(chat?.timeline ?? []);
 }
 
 /** What a crash or the closing of the window has cut off. Whether there was any. */
