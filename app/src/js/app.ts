@@ -25,8 +25,7 @@ import { PendingMessageUI } from './conversation/sending/message-queue.ts';
 import { MessageSender } from './conversation/sending/message-sender.ts';
 import { AiProviderAnalytics } from './conversation/telemetry/ai-provider-analytics.ts';
 import { TtfwAnalytics } from './conversation/telemetry/ttfw-analytics.ts';
-import { atMost } from './core/at-most.ts';
-import { selectConnectionConfig } from './core/connection-origins.ts';
+import { recallConnectionConfig, selectConnectionConfig } from './core/connection-origins.ts';
 import type { ChatOperations } from './core/contracts/chats.ts';
 import type { SelectionOperations } from './core/contracts/composer.ts';
 import type { ConversationOperations } from './core/contracts/conversation.ts';
@@ -41,7 +40,7 @@ import { applyBackdropClasses } from './hub/backdrop.ts';
 import { chatOperations } from './hub/chat-operations.ts';
 import { forwarders } from './hub/forwarders.ts';
 import { hubOperations } from './hub/operations.ts';
-import { loadRuntimeConfig } from './hub/runtime-config.ts';
+import { loadRuntimeConfig, recallProxySwitch } from './hub/runtime-config.ts';
 import { HubState } from './hub/state.ts';
 import { WebSocketManager } from './link/websocket.ts';
 import * as catalog from './models/model-catalog.ts';
@@ -66,13 +65,6 @@ import { Modals } from './ui/modals.ts';
 import { isShown } from './ui/screens.ts';
 import { offerEarlyChat } from './wiring/early-chat.ts';
 import { bindAllEvents } from './wiring/index.ts';
-
-/** The account settings decide which setup screen shows, so start-up waits for them, but not for long. */
-const EARLY_SETTINGS_TIMEOUT_MS = 600;
-const EARLY_SETTINGS_TIMEOUT_MANAGED_MS = 1200;
-
-/** The agent CLIs may take their time to answer; the helper isn't kept waiting for them. */
-const MODEL_OPTIONS_WAIT_MS = 1000;
 
 export interface QuorvexApp
   extends HubOperations,
@@ -201,35 +193,21 @@ export class QuorvexApp extends HubState implements HubManagers {
     void this.init();
   }
 
+  /** Waits for the host and the disk only: whatever else is slow or down, the chats are there and take a prompt. */
   private async init(): Promise<void> {
     this.initModelSelectionPersistence();
     const createEarlyChat = offerEarlyChat(this);
-    // The disk is read and the agent's CLI runs while the network is asked.
     const storedTree = this.projectManager.loadWithSync();
-    this.setupFlow.askCliEarly();
     const bridge = shellBridge();
-    if (bridge?.getConfig) {
-      this.config = { ...(await bridge.getConfig()), claudeApiProxyEnabled: true };
+    if (!bridge) throw new Error('The page runs without its desktop host');
+    if (bridge.getConfig) {
+      const config = { ...(await bridge.getConfig()), claudeApiProxyEnabled: recallProxySwitch() };
+      this.config = recallConnectionConfig(config);
       setEdgeUrl(this.config.edgeUrl);
     }
-    this.config = await selectConnectionConfig(this.config);
-    setEdgeUrl(this.config.edgeUrl);
-    await loadRuntimeConfig(this.config);
-    if (!bridge) throw new Error('The page runs without its desktop host');
-
     const platform = bridge.getPlatform();
     document.body.classList.add(`platform-${platform}`);
     if (platform === 'win32') await applyBackdropClasses(bridge);
-
-    if (this.apiKey) {
-      const managedLastTime = getBool(KEYS.useQuorvexCredits);
-      await this.settings.loadFromEdge({
-        timeoutMs: managedLastTime ? EARLY_SETTINGS_TIMEOUT_MANAGED_MS : EARLY_SETTINGS_TIMEOUT_MS,
-        refreshManagedCredits: false,
-      });
-    }
-    this.applyPendingQuorvexCreditsDefaultMigration();
-    await this.setupFlow.checkClaudeInstallation();
 
     this.wsUrl = await bridge.getWsUrl();
     // From here on the user can make a project and a chat, which must show and keep its draft beside the stored ones.
@@ -243,6 +221,8 @@ export class QuorvexApp extends HubState implements HubManagers {
     const keyToValidate = this.apiKey || this.getEffectiveApiKey();
     if (keyToValidate) void validateApiKeyAtStartup(keyToValidate);
     onValidationChange(() => this.chatSync.handleApiKeyChange());
+    void this.setupFlow.checkClaudeInstallation();
+    void this.meetSite();
 
     await storedTree;
     await this.loadDurableCustomPrompt();
@@ -252,23 +232,29 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.loadPromptStash();
     createEarlyChat();
     this.scheduleActiveChatRestore();
+    this.skillsManager.start();
+    this.wsManager.connect();
+
     this.showActiveProjectFolder();
     void this.rojoManager.checkStatus();
-
     const keyField = findById('input-api-key');
     // The settings may be open by now, with another key half typed.
     if (keyField instanceof HTMLInputElement && !isShown('settings-modal')) keyField.value = this.apiKey;
-    await atMost(this.refreshModelOptions(), MODEL_OPTIONS_WAIT_MS);
+    void this.refreshModelOptions();
     this.refreshReasoningOptions();
     this.renderComposerContextUsage();
-    this.syncComposerFooterControls();
     this.sidebar.applySidebarState();
-    this.skillsManager.start();
-
-    this.wsManager.connect();
     this.schedulePendingSyncReplay();
     this.projectManager.startPolling();
-    void this.settings.loadFromEdge();
+  }
+
+  /** Until the site answers, its last known addresses and switches hold. */
+  private async meetSite(): Promise<void> {
+    this.config = await selectConnectionConfig(this.config);
+    setEdgeUrl(this.config.edgeUrl);
+    void loadRuntimeConfig(this.config);
+    await this.settings.loadFromEdge();
+    this.applyPendingQuorvexCreditsDefaultMigration();
   }
 
   private bindEvents(): void {

@@ -5,6 +5,7 @@ import type { Hub } from '../core/hub.ts';
 import { getBool, KEYS, set } from '../core/storage.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { byId, findById } from '../ui/dom.ts';
+import { isTyping } from '../ui/keys.ts';
 import { hideDialog, showDialog } from '../ui/modals.ts';
 
 interface Announcement {
@@ -39,11 +40,6 @@ async function isSignedIn(hub: Hub, provider: keyof ModelAuthMap): Promise<boole
     console.warn('[MODEL] No announcement without the state of the sign-ins:', error);
     return false;
   }
-}
-
-function isTyping(): boolean {
-  const field = document.activeElement;
-  return (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value !== '';
 }
 
 function show(hub: Hub, { modalId, tryButtonId, shownKey }: Announcement): boolean {

@@ -1,8 +1,11 @@
 /** Chooses once per page load which address of the maker's site the page talks to. */
 import { asRecord } from './outside-values.ts';
 import { addressesOfSite, type Deployment, services } from './service-settings.ts';
+import { getRaw, set } from './storage.ts';
 
 const HEALTH_TIMEOUT_MS = 2500;
+/** The origin that answered last: the next start works with it until the site has answered again. */
+const LAST_ORIGIN_KEY = 'quorvex_last_site_origin';
 
 interface ConnectionConfig {
   isTest: boolean;
@@ -21,24 +24,40 @@ export function serviceOrigin(deployment: unknown): string {
   return selectedOrigins[deployment === 'test' ? 'test' : 'prod'];
 }
 
-/**
- * A copy of the configuration with the addresses of the first healthy origin, or of the primary when none is. A site
- * that isn't one of ours (a developer's) stays as configured.
- */
+const deploymentOf = ({ isTest }: ConnectionConfig): Deployment => (isTest ? 'test' : 'prod');
+
+/** Empty for a site that isn't one of ours (a developer's), which stays as configured. */
+function knownOrigins(config: ConnectionConfig): string[] {
+  const { site, siteFallback } = services[deploymentOf(config)];
+  const configured = config.siteUrl?.replace(/\/+$/, '');
+  return !configured || configured === site || configured === siteFallback ? [site, siteFallback] : [];
+}
+
+function withOrigin<Config extends ConnectionConfig>(config: Config, origin: string): Config {
+  selectedOrigins[deploymentOf(config)] = origin;
+  return { ...config, ...addressesOfSite(origin) };
+}
+
+/** A copy of the configuration with the addresses that worked last time. */
+export function recallConnectionConfig<Config extends ConnectionConfig>(config: Config): Config {
+  const last = knownOrigins(config).find((origin) => origin === getRaw(LAST_ORIGIN_KEY));
+  return last ? withOrigin(config, last) : config;
+}
+
+/** A copy of the configuration with the addresses of the first healthy origin; without one, those in use stay. */
 export async function selectConnectionConfig<Config extends ConnectionConfig>(
   config: Config,
   request: typeof fetch = fetch,
 ): Promise<Config> {
-  const deployment: Deployment = config.isTest ? 'test' : 'prod';
-  const { site: primary, siteFallback: fallback } = services[deployment];
-  const configured = config.siteUrl?.replace(/\/+$/, '');
-  if (configured && configured !== primary && configured !== fallback) return config;
-
-  const useFallback =
-    !(await isHealthy(primary, deployment, request)) && (await isHealthy(fallback, deployment, request));
-  const origin = useFallback ? fallback : primary;
-  selectedOrigins[deployment] = origin;
-  return { ...config, ...addressesOfSite(origin) };
+  const deployment = deploymentOf(config);
+  const origins = knownOrigins(config);
+  if (origins.length === 0) return config;
+  for (const origin of origins) {
+    if (!(await isHealthy(origin, deployment, request))) continue;
+    set(LAST_ORIGIN_KEY, origin);
+    return withOrigin(config, origin);
+  }
+  return withOrigin(config, selectedOrigins[deployment]);
 }
 
 async function isHealthy(origin: string, deployment: Deployment, request: typeof fetch): Promise<boolean> {

@@ -94,9 +94,24 @@ test.each([
   );
 });
 
-test('a helper that never answers the probe gets its socket without subprotocols', async () => {
-  vi.stubGlobal('fetch', () => new Promise(() => {}));
+test('a helper that takes its time is asked until it has answered, and never taken for one without authentication', async () => {
+  await auth.getLocalAPIToken({ bridge: hostWith(TOKEN) });
+  const answerAfter = (ms: number) => () =>
+    new Promise((resolve) => setTimeout(resolve, ms, Response.json({ local_auth_version: 1 })));
+  vi.stubGlobal('fetch', answerAfter(6000));
+  const silent = expect(auth.getLocalAPIWebSocketProtocols('ws://localhost:8765/ws')).rejects.toThrow();
+  await vi.advanceTimersByTimeAsync(5000);
+  await silent;
+  vi.stubGlobal('fetch', answerAfter(3000));
   const protocols = auth.getLocalAPIWebSocketProtocols('ws://localhost:8765/ws');
-  await vi.advanceTimersByTimeAsync(500);
-  expect(await protocols).toEqual([]);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await protocols).toHaveLength(2);
+});
+
+test('a helper that was out of reach is asked anew at the next attempt', async () => {
+  await auth.getLocalAPIToken({ bridge: hostWith(TOKEN) });
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('refused')));
+  expect(await auth.getLocalAPIWebSocketProtocols('ws://localhost:8765/ws')).toEqual([]);
+  vi.stubGlobal('fetch', async () => Response.json({ local_auth_version: 1 }));
+  expect(await auth.getLocalAPIWebSocketProtocols('ws://localhost:8765/ws')).toHaveLength(2);
 });

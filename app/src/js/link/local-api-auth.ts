@@ -3,7 +3,7 @@
  * with every request and socket to this machine, and to no other address. Helpers without it are served just the same.
  */
 import { atMost } from '../core/at-most.ts';
-import { asRecord } from '../core/outside-values.ts';
+import { asRecord, parseJson } from '../core/outside-values.ts';
 import { type OfferedBridge, pathBelow, shellBridge } from '../core/platform.ts';
 
 export const LOCAL_API_TOKEN_HEADER = 'X-Quorvex-Local-Token';
@@ -15,6 +15,8 @@ export const LOCAL_API_AUTH_PROTOCOL_PREFIX = 'quorvex.auth.';
 const TOKEN_MISS_MS = 1000;
 const CAPABILITY_CACHE_MS = 1000;
 const DEFAULT_WAIT_MS = 500;
+/** A busy helper may need seconds for its report, and a socket without it would be refused. */
+const REPORT_WAIT_MS = 5000;
 
 /** What reading the token takes of the host. */
 export type TokenBridge = Pick<OfferedBridge, 'getUserDataPath' | 'readFile'>;
@@ -69,7 +71,10 @@ export async function localApiFetch(
   return request(input, { ...init, headers });
 }
 
-/** Empty for a helper that doesn't know local authentication: it would refuse subprotocols. Never rejects. */
+/**
+ * Empty for a helper that doesn't know local authentication: it would refuse subprotocols. Rejects when the helper keeps
+ * silent, since only an answer can say that.
+ */
 export async function getLocalAPIWebSocketProtocols(
   url: string,
   options: WaitOptions = {},
@@ -103,7 +108,7 @@ async function readToken(bridge: TokenBridge | undefined): Promise<string> {
   }
 }
 
-async function understandsLocalAuth(socketUrl: string, timeoutMs?: number): Promise<boolean> {
+async function understandsLocalAuth(socketUrl: string, timeoutMs = REPORT_WAIT_MS): Promise<boolean> {
   const health = new URL(socketUrl);
   if (!/^wss?:$/.test(health.protocol)) return false;
   health.protocol = health.protocol === 'wss:' ? 'https:' : 'http:';
@@ -113,19 +118,22 @@ async function understandsLocalAuth(socketUrl: string, timeoutMs?: number): Prom
 
   const known = localAuthByOrigin.get(health.origin);
   if (known && Date.now() - known.checkedAt < CAPABILITY_CACHE_MS) return known.supported;
-  const supported = await reportsLocalAuth(health, timeoutMs);
+  const report = await waitFor(readHealth(health), timeoutMs);
+  if (report === undefined) throw new Error('The helper does not answer');
+  // Out of reach: the socket itself will tell.
+  if (report === null) return false;
+  const supported = Number(asRecord(report.content).local_auth_version) >= 1;
   localAuthByOrigin.set(health.origin, { supported, checkedAt: Date.now() });
   return supported;
 }
 
-async function reportsLocalAuth(health: URL, timeoutMs?: number): Promise<boolean> {
+/** Null when nobody answers at the address. */
+async function readHealth(health: URL): Promise<{ content: unknown } | null> {
   try {
-    const response = await waitFor(fetch(health, { cache: 'no-store' }), timeoutMs);
-    if (!response?.ok) return false;
-    return Number(asRecord(await waitFor(response.json(), timeoutMs)).local_auth_version) >= 1;
+    const response = await fetch(health, { cache: 'no-store' });
+    return { content: response.ok ? parseJson(await response.text()) : null };
   } catch {
-    // Not reachable or not JSON: the socket itself will tell.
-    return false;
+    return null;
   }
 }
 

@@ -26,6 +26,7 @@ function isFrame(value: unknown): value is InboundFrame {
 export class WebSocketManager implements WebSocketManagerApi {
   ws: WebSocket | null = null;
   state: ConnectionState = 'idle';
+  starting: Promise<void> | null;
   /** Begun since the last open or the user's last Retry. */
   connectAttempts = 0;
   baseBackoffMs = 300;
@@ -43,8 +44,16 @@ export class WebSocketManager implements WebSocketManagerApi {
   private connectionGeneration = 0;
   /** The attempt of the user's Retry has neither opened nor failed yet. */
   private userRetryPending = false;
+  private endStart = () => {};
 
-  constructor(private readonly hub: Hub) {}
+  constructor(private readonly hub: Hub) {
+    this.starting = new Promise((resolve) => {
+      this.endStart = () => {
+        this.starting = null;
+        resolve();
+      };
+    });
+  }
 
   connect(): void {
     this.reconnectDisabled = false;
@@ -185,6 +194,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     // What was typed while these chats were stopping starts now.
     for (const chatId of stoppedChats) hub.messageSender.processNextQueued(chatId);
     hub.messageSender.releaseOverdueQueues();
+    this.endStart();
   }
 
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */
@@ -222,6 +232,7 @@ export class WebSocketManager implements WebSocketManagerApi {
       // The user is about to restart, and no later connection would tell these chats what became of their turns.
       for (const id of this.chatsWithSentTurns()) this.hub.messageSender.abandonTurn(id, 'disconnected');
       this.showErrorModal();
+      this.endStart();
     }
     const delayMs = this.computeReconnectDelay();
     this.state = 'backoff';

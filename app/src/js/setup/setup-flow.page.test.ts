@@ -113,14 +113,6 @@ describe('at a start', () => {
   const managed = { use_managed_ai_credits: true };
   const own = { ai_provider_mode: 'bring_your_own' };
 
-  test('what the CLI said ahead of time decides the first routing, and no later one', async () => {
-    flow.setSelectedProvider('codex');
-    cliStatus.mockResolvedValueOnce(SIGNED_IN);
-    flow.askCliEarly();
-    expect(await flow.checkClaudeInstallation()).toMatchObject(SIGNED_IN);
-    expect(await flow.checkClaudeInstallation()).toMatchObject(MISSING);
-  });
-
   test.each([
     ['new', 'codex', MISSING, managed, 'plugin-setup-screen', true],
     ['new', 'codex', SIGNED_OUT, managed, 'plugin-setup-screen', false],
@@ -151,19 +143,44 @@ describe('at a start', () => {
     },
   );
 
-  test('a login probe that hangs holds nothing up for long, and the window is not blank meanwhile', async () => {
+  test('a returning user is at work while the CLI still thinks about its status', async () => {
     beReturningUser();
     byId('welcome-screen').classList.add('hidden');
+    cliStatus.mockImplementation(never);
+    void flow.checkClaudeInstallation();
+    expect([screen(), isShown('welcome-screen')]).toEqual(['workspace', true]);
+  });
+
+  const signedOut = { ...OK, installed: true, authenticated: false };
+
+  test.each([
+    ['is signed out', signedOut, '', 'setup-auth-screen'],
+    ['is signed out while the user types', signedOut, 'make', 'workspace'],
+    ['takes too long for the helper', { ...signedOut, timed_out: true }, '', 'workspace'],
+    ['fails', { success: false, httpStatus: 500, error: 'busy' }, '', 'workspace'],
+    ['hangs', null, '', 'workspace'],
+  ])('a Claude Code of a returning user that %s', async (_case, probe, draft, shown) => {
+    beReturningUser();
     flow.setSelectedProvider('claude');
     cliStatus.mockResolvedValue(SIGNED_IN);
-    routes['claude-auth/check'] = never;
-    const routed = flow.checkClaudeInstallation();
-    expect(isShown('welcome-screen')).toBe(true);
+    routes['claude-auth/check'] = () => probe ?? never();
+    void flow.checkClaudeInstallation();
+    byId('input-message', HTMLTextAreaElement).value = draft;
+    byId('input-message').focus();
     await pass(12_000);
-    await routed;
-    expect(screen()).toBe('setup-auth-screen');
-    expect(textOf('auth-recheck-status')).toContain('Claude login check timed out.');
-    expect(isShown('btn-leave-setup')).toBe(true);
+    expect(screen()).toBe(shown);
+    if (shown === 'setup-auth-screen') expect(isShown('btn-leave-setup')).toBe(true);
+  });
+
+  test('whoever goes to the install screen by themselves stays there when the CLI answers', async () => {
+    beReturningUser();
+    const status = later<object>();
+    cliStatus.mockReturnValueOnce(status.promise);
+    void flow.checkClaudeInstallation();
+    flow.showInstallScreen('claude');
+    status.settle(SIGNED_IN);
+    await pass(1000);
+    expect(screen()).toBe('setup-install-screen');
   });
 
   test('a helper that hangs over advanced input leads to the video, which waits for Studio', async () => {
@@ -382,6 +399,14 @@ describe('the login screen', () => {
     await login;
     expect([screen(), asked.includes('open-claude-login-terminal')]).toEqual(['plugin-setup-screen', false]);
     expect(hub.setModelProvider).toHaveBeenCalledWith('claude');
+  });
+
+  test('with a helper that can check no login, the status of the host counts', async () => {
+    cliStatus.mockResolvedValue(SIGNED_IN);
+    flow.showAuthOptions('claude');
+    flow.handleAuthAction();
+    await pass(800);
+    expect(screen()).toBe('plugin-setup-screen');
   });
 
   const crashing = { success: false, output: 'exit status 0xc0000005' };

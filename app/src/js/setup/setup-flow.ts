@@ -63,9 +63,6 @@ export class SetupFlow implements SetupSteps {
 
   // ---- the way through the steps
 
-  askCliEarly(): void {
-    this.router.askCliEarly();
-  }
   checkClaudeInstallation(): Promise<LoginStatus | undefined> {
     return this.router.checkClaudeInstallation();
   }

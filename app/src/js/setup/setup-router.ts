@@ -3,10 +3,13 @@ import type { Hub } from '../core/hub.ts';
 import type { ProviderId } from '../core/records.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { byId } from '../ui/dom.ts';
+import { isTyping } from '../ui/keys.ts';
+import { findTopModal } from '../ui/modals.ts';
 import { isShown, showChatScreen, showWelcomeScreen } from '../ui/screens.ts';
 import {
   CLAUDE_PROBE_WAIT_MS,
   getVerifiedProviderAuthStatus,
+  isKnownSignedOut,
   type LoginStatus,
   readProviderStatus,
 } from './cli/provider-login.ts';
@@ -20,54 +23,67 @@ import {
 import type { SetupSteps } from './setup-steps.ts';
 
 export class SetupRouter {
-  /** Asked for ahead of the first routing, and good for that one only. */
-  private earlyStatus: { provider: ProviderId; status: Promise<LoginStatus | undefined> } | null = null;
-
   constructor(
     private readonly hub: Hub,
     private readonly steps: SetupSteps,
   ) {}
 
-  /** A returning user gets to the chats even when the provider is missing or signed out. */
-  private shouldAllowUnavailableProviderShell(): boolean {
-    return Boolean(this.hub.apiKey) && isOnboardingComplete();
-  }
-
-  askCliEarly(): void {
-    const provider = this.steps.getSelectedProvider();
-    if (this.hub.apiKey) this.earlyStatus = { provider, status: this.askCli(provider) };
-  }
-
-  private askCli(provider: ProviderId): Promise<LoginStatus | undefined> {
-    return readProviderStatus(this.steps, provider).catch((error: unknown) => {
-      console.warn('[setup] The host could not tell the state of the CLI:', error);
-      return undefined;
-    });
-  }
-
   async checkClaudeInstallation(): Promise<LoginStatus | undefined> {
-    const { hub, steps, earlyStatus } = this;
-    this.earlyStatus = null;
+    const { hub, steps } = this;
     if (!hub.apiKey) return void steps.showLoginSplash();
-    // The answers below may take seconds, and the window isn't blank for them.
-    if (!steps.stage.isUp) this.showMainView();
+    // The answers below may take as long as they like: whoever has finished the setup is at work meanwhile.
+    if (isOnboardingComplete()) this.openWorkspace();
+    const { visit } = steps.stage;
 
     const provider = steps.getSelectedProvider();
-    const status = await (earlyStatus?.provider === provider ? earlyStatus.status : this.askCli(provider));
-    if (!status) return void (await this.goOnWithout(() => steps.showInstallScreen(provider)));
-    console.log(`[setup] ${provider}: installed ${status.installed}, signed in ${status.authenticated}`);
-    if (status.installed && status.authenticated) return this.routeSignedIn(provider, status);
-
+    const status = await this.askCli(provider);
     void hub.refreshModelOptions();
-    if (await shouldBypassProviderAuthForManagedCredits(hub, provider)) {
-      if (!status.installed) void steps.startCodexCliBackgroundInstall('managed_credits_missing_codex_cli');
-      await this.routeAfterProviderReady();
-    } else if (status.installed) {
-      await this.goOnWithout(() => steps.showAuthOptions(provider));
-    } else {
-      await this.goOnWithout(() => steps.showInstallScreen(provider));
-    }
+    const showMissingStep = await this.findMissingStep(provider, status);
+    // Wherever in the setup the user has gone by now, there they stay.
+    if (visit.aborted) return status;
+    if (!showMissingStep) await this.routeAfterProviderReady();
+    else if (!isOnboardingComplete() || !this.isAtWork()) showMissingStep();
     return status;
+  }
+
+  private async askCli(provider: ProviderId): Promise<LoginStatus | undefined> {
+    try {
+      const status = await readProviderStatus(this.steps, provider);
+      console.log(`[setup] ${provider}: installed ${status.installed}, signed in ${status.authenticated}`);
+      return status;
+    } catch (error) {
+      console.warn('[setup] The host could not tell the state of the CLI:', error);
+      return undefined;
+    }
+  }
+
+  /** Null when the user can go on. One who returns can, unless the login is known to be gone. */
+  private async findMissingStep(
+    provider: ProviderId,
+    status: LoginStatus | undefined,
+  ): Promise<(() => void) | null> {
+    const { hub, steps } = this;
+    if (status?.installed && status.authenticated) {
+      const verified = await getVerifiedProviderAuthStatus(hub, provider, status, {
+        timeoutMs: CLAUDE_PROBE_WAIT_MS,
+      });
+      if (verified.authenticated || (isOnboardingComplete() && !isKnownSignedOut(verified))) return null;
+      return () => {
+        steps.showAuthOptions(provider);
+        steps.showProviderAuthFailure(provider, verified);
+      };
+    }
+    if (status && (await shouldBypassProviderAuthForManagedCredits(hub, provider))) {
+      if (!status.installed) void steps.startCodexCliBackgroundInstall('managed_credits_missing_codex_cli');
+      return null;
+    }
+    if (isOnboardingComplete()) return null;
+    return () => (status?.installed ? steps.showAuthOptions(provider) : steps.showInstallScreen(provider));
+  }
+
+  /** A turn that lacks the login says so itself. */
+  private isAtWork(): boolean {
+    return isTyping() || findTopModal() !== undefined || this.hub.store.get('processingChatIds').size > 0;
   }
 
   async routeAfterProviderReady(): Promise<void> {
@@ -80,39 +96,22 @@ export class SetupRouter {
 
   /** The end of the setup: the window is the user's. */
   showWelcome(): void {
-    const { stage } = this.steps;
     const isReturning = isOnboardingComplete();
-    const wasCovered = stage.isUp;
     completeOnboarding();
-    stage.leave();
-    this.showMainView();
-    if (wasCovered) {
-      // A chat that was opened behind the setup had no height to scroll in.
-      scrollChatMessagesToEnd();
-      byId(isShown('chat-view') ? 'input-message' : 'btn-start-chat').focus();
-    }
+    this.openWorkspace();
     if (!isReturning) return;
     this.announceOneModel().catch((error: unknown) => console.warn('[setup] No announcement:', error));
   }
 
-  private async routeSignedIn(provider: ProviderId, status: LoginStatus): Promise<LoginStatus> {
-    const { hub, steps } = this;
-    const verified = await getVerifiedProviderAuthStatus(hub, provider, status, {
-      timeoutMs: CLAUDE_PROBE_WAIT_MS,
-    });
-    void hub.refreshModelOptions();
-    if (verified.authenticated) {
-      void this.routeAfterProviderReady();
-    } else {
-      steps.showAuthOptions(provider);
-      steps.showProviderAuthFailure(provider, verified);
-    }
-    return verified;
-  }
-
-  private async goOnWithout(showMissingStep: () => void): Promise<void> {
-    if (this.shouldAllowUnavailableProviderShell()) await this.routeAfterProviderReady();
-    else showMissingStep();
+  private openWorkspace(): void {
+    const { stage } = this.steps;
+    const wasCovered = stage.isUp;
+    stage.leave();
+    this.showMainView();
+    if (!wasCovered) return;
+    // A chat that was opened behind the setup had no height to scroll in.
+    scrollChatMessagesToEnd();
+    byId(isShown('chat-view') ? 'input-message' : 'btn-start-chat').focus();
   }
 
   /** Whoever has begun to write before the chats were loaded keeps the composer. */

@@ -108,6 +108,7 @@ function createAnswers(hub: TestHub): Answers {
   return {
     wsManager: {
       state: 'open',
+      starting: null,
       ws: null,
       send(frame) {
         if (hub.wsManager.state !== 'open') return false;
@@ -175,7 +176,6 @@ function createAnswers(hub: TestHub): Answers {
       isAdvancedInputCompleted: () => true,
       getAdvancedInputConnectionStatus: async () => true,
       setSelectedProvider: unanswered,
-      askCliEarly: unanswered,
       checkClaudeInstallation: unanswered,
       getProviderStatus: unanswered,
       postHelperSetup: unanswered,

@@ -1,4 +1,5 @@
 /** Managed turns run on a Codex runtime of the application's own. The first turn that lacks it installs it. */
+import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
@@ -8,9 +9,13 @@ import {
   updateManagedRuntimeSetupTimeline,
 } from '../../timeline/activity/runtime-setup.ts';
 
+/** The host asks only a CLI that is there for its sign-in, so one that keeps it waiting is installed. */
+const STATUS_WAIT_MS = 2000;
+
 async function isInstalled(bridge: OfferedBridge): Promise<boolean> {
   try {
-    return (await bridge.getCodexCliStatus?.())?.installed === true;
+    const status = await atMost(Promise.resolve(bridge.getCodexCliStatus?.() ?? null), STATUS_WAIT_MS);
+    return status === undefined || status?.installed === true;
   } catch (error) {
     console.warn('[RUNTIME] The state of the runtime is unknown:', error);
     return false;

@@ -20,7 +20,7 @@ export interface TurnRecord {
   queueHolds: Set<symbol>;
   /** The last hold was let go while there was no connection. */
   isQueueOverdue: boolean;
-  /** The turn waits for the managed route's runtime. Nothing of it has gone to the helper. */
+  /** The turn waits for the page's first connection or the managed route's runtime. The helper has nothing of it yet. */
   runtimeWait: AbortController | null;
   /** The request on the wire is a Codex compact. */
   compactsCodex: boolean;

@@ -120,9 +120,9 @@ export class TurnStart {
       endTurnHere(hub, chat.id, 'unsent', NO_KEY);
       return false;
     }
-    if (!selection.useQuorvexCredits) return this.write(turn);
-    hub.quorvexHarness.warmParser();
-    void this.writeWhenRuntimeIsReady(turn);
+    if (selection.useQuorvexCredits) hub.quorvexHarness.warmParser();
+    else if (!hub.wsManager.starting) return this.write(turn);
+    void this.writeWhenReady(turn);
     return true;
   }
 
@@ -220,14 +220,18 @@ export class TurnStart {
   }
 
   /** The chat counts as running meanwhile. Whatever ends its turn ends the wait, and nothing is sent. */
-  private async writeWhenRuntimeIsReady(turn: PreparedTurn): Promise<void> {
-    const { chat } = turn;
+  private async writeWhenReady(turn: PreparedTurn): Promise<void> {
+    const { chat, selection } = turn;
     const record = this.turns.of(chat.id);
     const wait = new AbortController();
     record.runtimeWait = wait;
-    const failure = await this.runtime
-      .ensureManagedCodexRuntimeReady(chat, wait.signal)
-      .then(() => null, readSetupFailure);
+    const runtime = selection.useQuorvexCredits
+      ? this.runtime.ensureManagedCodexRuntimeReady(chat, wait.signal)
+      : null;
+    const failure = await Promise.all([this.hub.wsManager.starting, runtime]).then(
+      () => null,
+      readSetupFailure,
+    );
     if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
     // The old key is no longer the user's to spend, and the new one may lead into another game.

@@ -9,6 +9,8 @@ export interface WebSocketManagerApi {
   /** Replaced at every connection attempt: compare by identity to notice a reconnection. */
   readonly ws: WebSocket | null;
   readonly state: ConnectionState;
+  /** Until the page's first connection is open or the user has been told that there is none; then null. */
+  readonly starting: Promise<void> | null;
   connect(): void;
   /** The user's Retry. */
   forceReconnect(): void;

@@ -39,9 +39,7 @@ export interface ClaudeReinstallOptions {
 }
 
 export interface SetupFlowApi {
-  /** Has the host run the agent's CLI now, whose answer the next `checkClaudeInstallation` needs. */
-  askCliEarly(): void;
-  /** Decides which setup screen covers the main view; never waits for the user. */
+  /** Decides which setup screen covers the main view, and may take as long as the agent's CLI; never waits for the user. */
   checkClaudeInstallation(): Promise<unknown>;
   getProviderStatus(
     provider: ProviderId,

@@ -84,12 +84,19 @@ export async function getVerifiedProviderAuthStatus(
 ): Promise<LoginStatus> {
   if (!status.installed || !isClaudeActionsProvider(hub, provider)) return status;
   const authProbe = await probeClaudeAuthForActionsMode(hub, options);
+  // The host's own answer is all there is with an older helper.
+  if (lacksRoute(authProbe)) return status;
   return {
     ...status,
     installed: authProbe.installed !== false,
     authenticated: authProbe.authenticated === true,
     authProbe,
   };
+}
+
+/** A probe that got no answer, or no answer in time, says nothing about the login. */
+export function isKnownSignedOut({ authProbe }: LoginStatus): boolean {
+  return authProbe?.authenticated === false && authProbe.timed_out !== true;
 }
 
 function getClaudeAuthProbeError(probe: SetupResult | undefined): string {

@@ -3,6 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { siteUrlFromConfig } from '../../core/urls.ts';
 import { byId } from '../../ui/dom.ts';
+import { isTyping } from '../../ui/keys.ts';
 import { askHelper } from '../helper-setup.ts';
 import { type AdvancedInputOutcome, recordAdvancedInput } from '../onboarding-flags.ts';
 import { writeLine } from '../setup-controls.ts';
@@ -34,6 +35,8 @@ export class AdvancedInputStep {
     const isEnabled = await this.tryAutoEnableAdvancedInputSetup();
     if (visit.aborted) return;
     if (isEnabled) return this.finish('auto_enabled');
+    // The next start asks again.
+    if (!stage.isUp && isTyping()) return;
     this.updateAdvancedInputSetupUI(false);
     stage.show('advanced-input-setup-screen');
     this.playVideo(stage.visit);

@@ -1,0 +1,50 @@
+/** Whatever is down or slow around the application, a returning user gets to the last chat and goes on. */
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Fault } from '../peers/shared/faults.ts';
+import { type AppRun, startRun } from './app-kit.ts';
+import { say } from './turn-steps.ts';
+
+const turns = [{ steps: [say('An answer.')] }];
+let run: AppRun;
+
+beforeAll(async () => {
+  run = await startRun({ switches: { turns } });
+  await run.ask('hello');
+  await run.waitForText('An answer.');
+  // What hangs in these tests does so for ever, also on a machine on which everything else takes seconds.
+  await run.page.evaluateOnNewDocument('AbortSignal.timeout = () => new AbortController().signal');
+});
+
+afterAll(() => run?.close());
+
+function breakSite(fault: Fault): void {
+  for (const name of ['site', 'siteFallback'] as const) run.peers.faults[name] = [fault];
+}
+
+const CIRCUMSTANCES = {
+  'a site that never answers': () => breakSite({ route: '*', effect: 'hang' }),
+  'an edge that answers 502': () => breakSite({ route: '*', effect: 'bad-gateway' }),
+  'a helper that is slow to report': () =>
+    run.setSwitches({ turns, faults: [{ route: 'GET /health', effect: 'delay', ms: 900 }] }),
+  async 'agent CLIs that hang'() {
+    for (const cli of ['claude', 'codex']) {
+      await writeFile(join(run.userData, cli, cli), '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 });
+    }
+  },
+};
+
+test.each(Object.entries(CIRCUMSTANCES))('with %s', async (_name, bringAbout) => {
+  await bringAbout();
+  const logged = run.application.log().length;
+  await run.page.reload();
+  await run.page.waitForSelector('#messages .user', { visible: true });
+  const before = await run.page.$$eval('#messages .user', (prompts) => prompts.length);
+  await run.send('go on');
+  const isAnswered = `(count) => document.querySelector('#messages').innerText.split('An answer.').length > count + 1`;
+  await run.page.waitForFunction(`(${isAnswered})(${before})`);
+  // Only hanging CLIs keep the host from telling their state, and nobody has waited for that.
+  const isCliKnown = run.application.log().slice(logged).includes('[setup] codex: installed');
+  if (bringAbout === CIRCUMSTANCES['agent CLIs that hang']) expect(isCliKnown).toBe(false);
+});
