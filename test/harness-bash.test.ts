@@ -63,6 +63,8 @@ const SAME = [
   'rm -rf "$UNSET" $UNSET/nothing; ls; ls nope; echo $?',
   'find . -name "*.lua" | sort; find src -type f | wc -l; find . -maxdepth 1 -type d | sort; find src -mindepth 2',
   'basename src/m.lua .lua; basename /a/b/; dirname src/m.lua; dirname a; dirname /a; dirname /; dirname a/b/',
+  'find . -iname "*.LUA" ! -path "./src/d*" -print0 | sort -z | xargs -0 head -n 1; printf "b\\na\\0c\\0" | sort -zr | tr "\\0" ,',
+  'find . -type f \\( -name "*.txt" -o -not -name "*.*" \\) -print0 | sort -z | while IFS= read -r -d "" f; do echo "[$f]"; done',
   'find . -name "*.lua" -type f | sort | while read -r f; do echo "== $f"; head -n 1 "$f"; done',
   'find src -type f | sort | xargs cat | wc -l; ls src | xargs -I{} echo "<{}>"',
   'find . -name "sp*" -print0 | xargs -0 cat; grep -rn "print(" . | head -1; grep -c "go()$" src/m.lua',
@@ -107,15 +109,11 @@ const DIFFERENT: readonly Difference[] = [
     { stdout: '1:one\n1\none\n0\n' },
   ],
   [
-    "cat nums; find . -not -name x | head; awk '{print $NF}' csv || sed '$!d' csv 2>&1 || cat csv",
+    "cat nums; find . -newer csv | head; awk '{print $NF}' csv || sed '$!d' csv 2>&1 || cat csv",
     'a form that a command lacks fails it alone',
     { stdout: '3\n10\n2\n2\nsed: unsupported command: !\na,b,c\n1,2,3\n', complains: true },
   ],
-  [
-    'find . -iname "*.LUA"; find . -name csv -delete',
-    'find refuses what it does not know',
-    { exitCode: 1, complains: true },
-  ],
+  ['find . -name csv -delete', 'find refuses what it does not know', { exitCode: 1, complains: true }],
 ];
 
 describe.skipIf(spawnSync('bash', ['--version']).error)('beside Bash', () => {

@@ -5,7 +5,7 @@ import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/fr
 import { loadOnce } from '../ui/load-bundle.ts';
 import type { FileRequest } from './interpreter/file-requests.ts';
 import { loadRunnerBundle } from './load-runner.ts';
-import { DEFAULT_TIMEOUT_MS, readRequest } from './request.ts';
+import { DEFAULT_TIMEOUT_MS, NO_ANSWER, readRequest } from './request.ts';
 import type { HarnessRunner } from './runner-bundle.ts';
 import type { HarnessParser } from './syntax/parser.ts';
 
@@ -17,6 +17,10 @@ interface HarnessHub {
 interface PendingOperation {
   resolve(answer: unknown): void;
   reject(error: Error): void;
+}
+
+function unanswered(message: string): Error {
+  return Object.assign(new Error(message), { code: NO_ANSWER });
 }
 
 /** Runs the helper's command lines in the page. No process starts; files are reached through the helper alone. */
@@ -71,7 +75,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
   requestFS(requestId: string, request: FileRequest): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const { wsManager } = this.hub;
-      if (!wsManager) throw new Error('WebSocket manager is not available');
+      if (!wsManager) throw unanswered('WebSocket manager is not available');
       const id = `fs-${Date.now()}-${Math.random().toString(16).slice(2)}`;
       const settled = () => {
         clearTimeout(timer);
@@ -88,7 +92,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
         },
       };
       const timer = setTimeout(
-        () => pending.reject(new Error(`Timed out waiting for ${request.operation}`)),
+        () => pending.reject(unanswered(`Timed out waiting for ${request.operation}`)),
         DEFAULT_TIMEOUT_MS,
       );
       this.pendingFS.set(id, pending);
@@ -98,7 +102,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
         fs_request_id: id,
         ...request,
       });
-      if (!sent) pending.reject(new Error('WebSocket is not open'));
+      if (!sent) pending.reject(unanswered('WebSocket is not open'));
     });
   }
 

@@ -10,6 +10,8 @@ export interface HarnessRequest {
 
 /** The wait for every answer of the helper, and the time of a run that names no other. */
 export const DEFAULT_TIMEOUT_MS = 30_000;
+/** The `code` of a file operation that failed because the helper wasn't reached or said nothing. */
+export const NO_ANSWER = 'NO_ANSWER';
 const MIN_TIMEOUT_MS = 1_000;
 const MAX_TIMEOUT_MS = 120_000;
 const DEFAULT_OUTPUT_BYTES = 1024 * 1024;

@@ -1,5 +1,6 @@
-import { errorMessageOr } from '../core/errors.ts';
+import { errorCode, errorMessageOr } from '../core/errors.ts';
 import type { CommandResult } from './command.ts';
+import { NO_ANSWER } from './request.ts';
 
 export function result(stdout = '', stderr = '', exitCode = 0, error = '', timedOut = false): CommandResult {
   return { stdout, stderr, exitCode, error, timedOut, truncated: false };
@@ -23,6 +24,11 @@ export class UnsupportedError extends ShellError {}
 
 export function refuse(form: string): never {
   throw new UnsupportedError(`${form}: not supported`, 2);
+}
+
+/** The helper won't serve this one path, and may well serve the next. */
+export function isRefusedPath(error: unknown): boolean {
+  return !(error instanceof ShellError) && errorCode(error) !== NO_ANSWER;
 }
 
 /** What the helper is told of a run that a failure ended: its message and exit code, and none of the output. */

@@ -52,6 +52,20 @@ testCommands(FILES, [
   ["find src -type f -a -name 'n*' -print", 'src/notes.md\n'],
   ["find src -name 'm*' -type f -print0 | xargs -0 cat", 'main\nmath\n'],
   ["find src -name 'm[ai]*' -type f | sort", 'src/main.lua\nsrc/util/math.lua\n'],
+  [
+    "find src -iname 'M*.LUA' ! -name '*th*'; find src ! ! -type d -not -path src -print",
+    'src/main.lua\nsrc/util\n',
+  ],
+  [
+    "find . \\( -name '*.md' -o -name 'a*' \\) -type f -o -name util | sort",
+    './a.txt\n./src/notes.md\n./src/util\n',
+  ],
+  ["find src -path '*/util' -prune -o -type f -print | sort", 'src/main.lua\nsrc/notes.md\n'],
+  [
+    "find src -type d -o -name 'm*' -print -name 'math*' -print",
+    'src/main.lua\nsrc/util/math.lua\nsrc/util/math.lua\n',
+  ],
+  ["find . -name 'a*' -name '*.md'; find . -path '*s*n.lua'", './src/main.lua\n'],
 ]);
 
 /** Ours, where they differ. */
@@ -77,16 +91,16 @@ testCommands(FILES, [
 /** What `find` can't judge it refuses, since its output is piped into `rm`. */
 testCommands(FILES, [
   [
-    "find . -iname '*.lua' | xargs rm",
+    "find . -mtime +1 -name '*.lua' | xargs rm",
     '',
-    "find: unsupported test or action '-iname'\nfind: unsupported test or action '-iname', so not every change was made\n",
+    "find: unsupported test or action '-mtime'\nfind: unsupported test or action '-mtime', so not every change was made\n",
     1,
   ],
-  ['find . ! -name a.txt', '', "find: unsupported operator '!'\n", 1],
-  ["find . \\! -name '*.lua'", '', "find: unsupported operator '!'\n", 1],
+  ['find . -name *.txt', '', "find: 'b.txt' has to come before the tests, or in quotes behind one\n", 1],
+  ['find . ! -name a.txt -delete', '', "find: unsupported test or action '-delete'\n", 1],
+  ["find . '(' -name a.txt", '', "find: missing ')'\n", 1],
   ['find . -type l', '', "find: unsupported argument 'l' to '-type'\n", 1],
   ['find . -maxdepth "$UNSET"', '', "find: unsupported argument '' to '-maxdepth'\n", 1],
-  ["find . -name 'a*' -name '*.md'", '', "find: unsupported second '-name'\n", 1],
   ['find . -name', '', "find: missing argument to '-name'\n", 1],
 ]);
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { NO_ANSWER } from '../request.ts';
 import { createTestShell, testCommands } from '../testing/test-kit.ts';
 
 const FILES = {
@@ -111,13 +112,39 @@ test('a picture in the folder costs the search nothing but a note', async () => 
   });
 });
 
-test('any other failed read ends the search, at the place of its file', async () => {
+test('a path that the helper refuses is passed over and named', async () => {
+  const { run, shell } = createTestShell({
+    'a/b.lua': 'print(1)\n',
+    'link.lua': '',
+    'locked/c.lua': 'print',
+  });
+  const { readFile, listDir } = shell;
+  const refuse = () => Promise.reject(new Error('The path lies outside the workspace.'));
+  shell.readFile = (path) => (path === './link.lua' ? refuse() : readFile.call(shell, path));
+  shell.listDir = (path) => (path.endsWith('locked') ? refuse() : listDir.call(shell, path));
+  const refusals = (name: string) =>
+    ['./locked', './link.lua'].map((path) => `${name}: ${path}: The path lies outside the workspace.\n`);
+  expect(await run('grep -rn print .')).toMatchObject({
+    stdout: './a/b.lua:1:print(1)\n',
+    stderr: refusals('grep').join(''),
+    exitCode: 2,
+  });
+  expect(await run('rg --files')).toMatchObject({ stderr: refusals('rg')[0], exitCode: 2 });
+  expect(await run('rg -q print')).toMatchObject({ exitCode: 0 });
+  expect(await run("find . -name '*.lua'; echo */*.lua")).toMatchObject({
+    stdout: './a/b.lua\n./link.lua\na/b.lua\n',
+    stderr: "find: './locked': The path lies outside the workspace.\n",
+  });
+});
+
+test('a lost connection ends the search, at the place of its file', async () => {
   const { run, shell } = createTestShell({ 'a.lua': 'print', 'b.lua': '', 'c.lua': '' });
+  const lost = (message: string) => Object.assign(new Error(message), { code: NO_ANSWER });
   const readFile = shell.readFile.bind(shell);
   shell.readFile = async (path) => {
-    if (path.endsWith('c.lua')) throw new Error('a later failure that arrives first');
+    if (path.endsWith('c.lua')) throw lost('a later failure that arrives first');
     const text = await readFile(path);
-    if (path.endsWith('b.lua')) throw new Error('WebSocket is not open');
+    if (path.endsWith('b.lua')) throw lost('WebSocket is not open');
     return text;
   };
   expect(await run('rg print')).toMatchObject({ stdout: '', stderr: 'WebSocket is not open\n', exitCode: 1 });

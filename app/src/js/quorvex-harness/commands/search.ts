@@ -1,9 +1,10 @@
+import { errorMessage } from '../../core/errors.ts';
 import type { CommandHandler, CommandInput, DirectoryEntry, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
 import { relativePath, trimTrailingSlashes } from '../paths.ts';
 import { compileGlob } from '../patterns/glob.ts';
 import { isPatternWorkDue } from '../patterns/work.ts';
-import { result } from '../results.ts';
+import { isRefusedPath, result } from '../results.ts';
 import { lineBatches } from './batches.ts';
 import { readAhead } from './read-ahead.ts';
 import { matchesNameFilters, matchesSearchGlobs, type PathTest } from './search-globs.ts';
@@ -30,6 +31,8 @@ interface Search {
   matches: number;
   /** Files below a folder that aren't text, each with the helper's words. */
   unread: string[];
+  /** What else the helper won't serve below a folder, in the same way. */
+  refused: string[];
   /** Folders that grep was given without `-r`. */
   unentered: string[];
 }
@@ -50,13 +53,18 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const globs = matchesSearchGlobs(options.globs, shell.workdir);
   const names = matchesNameFilters(options);
   const passesGlobs = (path: string) => globs(path) && names(path);
-  if (given.has('files')) return runRgFiles(shell, targets, options, passesGlobs);
+  const refused: string[] = [];
+  const notice = (text: string) => `${command}: ${text}\n`;
+  if (given.has('files')) {
+    const output = await listFiles(shell, targets, options, passesGlobs, refused);
+    return result(output, refused.map(notice).join(''), refused.length > 0 ? 2 : 0);
+  }
   if (patterns.length === 0) return result('', '', 1);
   const matcher = buildSearchMatcher(command, patterns, options, decides && !shell.trust.onlyReads);
   if (typeof matcher === 'string') {
     // The real one may well know it, and then `grep … || echo x >> f` goes by its answer.
     shell.trust.giveUp(`${command}: ${matcher}`, decides);
-    return result('', `${command}: ${matcher}\n`, 2);
+    return result('', notice(matcher), 2);
   }
   const search: Search = {
     shell,
@@ -70,15 +78,17 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
     output: '',
     matches: 0,
     unread: [],
+    refused,
     unentered: [],
   };
   const readsInput = targets.length === 0 && input.present && !(command === 'grep' && options.recursive);
   if (readsInput || isExact) options.lineNumbers &&= options.lineNumbersExplicit;
   await searchTargets(search, targets.length > 0 ? targets : [readsInput ? '-' : '.'], input);
   const { unread, unentered, matches } = search;
-  const notices = unentered.map((folder) => `${command}: ${folder}: Is a directory\n`);
-  if (unread.length > 0) notices.push(`${command}: ${unread.length} not searched, first ${unread[0]}\n`);
-  const exitCode = unentered.length > 0 && !isAnswered(search) ? 2 : Number(matches === 0);
+  const failures = [...unentered.map((folder) => `${folder}: Is a directory`), ...refused];
+  const notices = failures.map(notice);
+  if (unread.length > 0) notices.push(notice(`${unread.length} not searched, first ${unread[0]}`));
+  const exitCode = failures.length > 0 && !isAnswered(search) ? 2 : Number(matches === 0);
   return result(options.quiet ? '' : search.output, notices.join(''), exitCode);
 };
 
@@ -91,7 +101,7 @@ async function searchTargets(search: Search, targets: readonly string[], input: 
       target === '-' ? { isDirectory: false, text: readAll(input) } : await answer;
     if (text !== undefined) await searchContent(search, target === '-' ? '<stdin>' : target, text, showPath);
     else if (isDirectory && search.isExact && !options.recursive) search.unentered.push(target);
-    else if (isDirectory) await searchFolder(search, await walkFiles(shell, target, options));
+    else if (isDirectory) await searchFolder(search, await walkFiles(shell, target, options, search.refused));
     if (isAnswered(search)) return;
   }
 }
@@ -118,7 +128,7 @@ async function searchFolder(search: Search, files: readonly string[]): Promise<v
   const wanted = passing.filter((file) => !shell.isBeingReplaced(file));
   for (const [file, answer] of readAhead(wanted, (path) => shell.readFile(path))) {
     await shell.yieldToUI();
-    const text = await answer.catch((error: unknown) => skipUnlessText(search, file, error));
+    const text = await answer.catch((error: unknown) => passOver(search, file, error));
     if (text === undefined || (options.skipsBinary && text.includes('\0'))) continue;
     await searchContent(search, search.namesAreBare ? relativePath('.', file) : file, text, true);
     if (isAnswered(search)) return;
@@ -137,16 +147,23 @@ async function filterPaths(shell: Shell, paths: readonly string[], passes: PathT
 /** The helper has only its message to tell us that a file isn't text. */
 const NO_TEXT = /\bUTF-?8\b|\bbinary\b|\bnot? (?:an? |valid )?text\b/i;
 
-/** A picture between the scripts must not cost the search its results. Any other failure may hide a match. */
-function skipUnlessText({ unread }: Search, path: string, error: unknown): undefined {
-  if (!(error instanceof Error) || !NO_TEXT.test(error.message.replaceAll(path, ''))) throw error;
-  unread.push(`${path}: ${error.message}`);
+/** A picture or a dead link between the scripts must not cost the search its results. */
+function passOver({ unread, refused }: Search, path: string, error: unknown): undefined {
+  if (!isRefusedPath(error)) throw error;
+  const message = errorMessage(error);
+  const isNoText = NO_TEXT.test(message.replaceAll(path, ''));
+  (isNoText ? unread : refused).push(`${path}: ${message}`);
 }
 
 const SKIPPED_NAMES = new Set(['.git', 'node_modules']);
 
 /** All files below a folder, each subfolder's at its place in the helper's order. */
-export async function walkFiles(shell: Shell, folder: string, options: SearchOptions): Promise<string[]> {
+async function walkFiles(
+  shell: Shell,
+  folder: string,
+  options: SearchOptions,
+  refused: string[],
+): Promise<string[]> {
   const excluded = options.excludedFolders.map((glob) => compileGlob(trimTrailingSlashes(glob), 'value'));
   const isWanted = ({ name, path, isDirectory }: DirectoryEntry) =>
     !SKIPPED_NAMES.has(name) &&
@@ -164,9 +181,17 @@ export async function walkFiles(shell: Shell, folder: string, options: SearchOpt
       (entry) => isWanted(entry) && (!scope || !isIgnored(scope, entry) || isAskedFor(entry.path)),
     );
     const list = async ({ path, isDirectory }: DirectoryEntry) => (isDirectory ? shell.listDir(path) : []);
+    const passOverFolder = (path: string) => (error: unknown) => {
+      if (!isRefusedPath(error)) throw error;
+      refused.push(`${path}: ${errorMessage(error)}`);
+      return [];
+    };
     for (const [entry, inside] of readAhead(entries, list)) {
       if (entry.isDirectory)
-        await walk(await inside, scope && { ...scope, folder: `${scope.folder}/${entry.name}` });
+        await walk(
+          await inside.catch(passOverFolder(entry.path)),
+          scope && { ...scope, folder: `${scope.folder}/${entry.name}` },
+        );
       else files.push(entry.path);
     }
   };
@@ -177,22 +202,24 @@ export async function walkFiles(shell: Shell, folder: string, options: SearchOpt
   return files;
 }
 
-async function runRgFiles(
+/** `rg --files` */
+async function listFiles(
   shell: Shell,
   roots: readonly string[],
   options: SearchOptions,
   passesGlobs: PathTest,
-) {
+  refused: string[],
+): Promise<string> {
   const base = shell.trust.outputIsUsed && roots.length === 0 ? '.' : shell.workdir;
   let output = '';
   for (const root of roots.length === 0 ? ['.'] : roots) {
     const { isDirectory } = await shell.stat(root);
-    const files = isDirectory ? await walkFiles(shell, root, options) : [root];
+    const files = isDirectory ? await walkFiles(shell, root, options, refused) : [root];
     for (const file of await filterPaths(shell, files, passesGlobs)) {
       output += (isDirectory ? relativePath(base, file) : file) + options.terminator;
     }
   }
-  return result(output);
+  return output;
 }
 
 /** Selects and prints the lines of one text. */

@@ -2,6 +2,7 @@ import type { Shell } from '../command.ts';
 import { toSlash, trimTrailingSlashes } from '../paths.ts';
 import { compileGlob, hasGlob } from '../patterns/glob.ts';
 import { isPatternWorkDue } from '../patterns/work.ts';
+import { isRefusedPath } from '../results.ts';
 
 type Files = Pick<Shell, 'listDir' | 'stat' | 'yieldToUI'>;
 
@@ -44,7 +45,11 @@ async function globSegments(
   }
   const matches = compileGlob(segment, 'segment');
   const paths: string[][] = [];
-  for (const { name } of await files.listDir(base)) {
+  const entries = await files.listDir(base).catch((error: unknown) => {
+    if (isRefusedPath(error)) return [];
+    throw error;
+  });
+  for (const { name } of entries) {
     if (isPatternWorkDue()) await files.yieldToUI();
     if (!matches(name) || (name.startsWith('.') && !segment.startsWith('.') && !findsHidden)) continue;
     paths.push(await globSegments(files, joinSlash(base, name), rest, findsHidden));
