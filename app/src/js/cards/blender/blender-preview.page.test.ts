@@ -214,6 +214,24 @@ test('four viewers live, the unseen ones rest, and the others leave a still that
   expect(scenes.size).toBe(4);
 });
 
+test('a preview that gives way before it has drawn says how to get it back', async () => {
+  const release = holdFiles();
+  for (const path of ['gone', '2', '3', '4', '5', '6']) {
+    receive(path, { tool: 'import' });
+    await expect.poll(() => loaded).toContain(path);
+  }
+  const said = () => stages().map(({ textContent }) => textContent);
+  const [waiting, loading] = ['Click to reload the 3D preview.', 'Loading model…'];
+  expect(said()).toEqual([waiting, waiting, loading, loading, loading, loading]);
+  release();
+  await expect.poll(models).toEqual(['3', '4', '5', '6']);
+  stages()[0]?.dispatchEvent(new PointerEvent('pointerdown'));
+  await expect.poll(() => said()[0]).toBe('Preview no longer available.');
+  for (const index of [1, 2, 3, 4]) stages()[index]?.dispatchEvent(new PointerEvent('pointerdown'));
+  await expect.poll(() => models().includes('2')).toBe(true);
+  expect(said()[0]).toBe('Preview no longer available.');
+});
+
 test('the snapshot on a folded row of an old chat is drawn at the end of its turn', async () => {
   hub.stopProcessingChat(chat.id);
   chat.timeline = [

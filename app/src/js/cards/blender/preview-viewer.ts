@@ -38,6 +38,8 @@ export class PreviewViewer {
   private loading = false;
   private pendingPath: string | null = null;
   private contextLost = false;
+  /** The stage says why there is no model. */
+  private hasFailed = false;
   private frameRequest: number | null = null;
   private lastFrameAt = 0;
   private animationControls: AnimationControls | null = null;
@@ -67,7 +69,7 @@ export class PreviewViewer {
       this.library = await loadViewerLibrary();
     } catch (error) {
       console.warn('[BLENDER] No 3D viewer:', error);
-      if (!this.disposed) setMessage(stage, '3D viewer unavailable (could not load three.js).');
+      this.fail('3D viewer unavailable (could not load three.js).');
       return;
     }
     if (!this.disposed) await this.load(container.dataset.path ?? '');
@@ -86,7 +88,7 @@ export class PreviewViewer {
       await this.loadAndShow(this.library, path);
     } catch (error) {
       console.warn('[BLENDER] Could not show a model:', error);
-      if (!this.disposed && !this.scene) setMessage(this.stage, 'Preview no longer available.');
+      if (!this.scene) this.fail('Preview no longer available.');
     }
     this.loading = false;
     const next = this.pendingPath;
@@ -113,7 +115,7 @@ export class PreviewViewer {
       this.scene = new library.ModelScene({ autoRotate: !prefersReducedMotion() });
     } catch (error) {
       console.warn('[BLENDER] No 3D viewer:', error);
-      setMessage(this.stage, '3D viewer unavailable');
+      this.fail('3D viewer unavailable');
       return null;
     }
     const { scene, stage } = this;
@@ -131,6 +133,12 @@ export class PreviewViewer {
     stage.addEventListener('keydown', this.onKeyDown, { signal });
     this.setOnScreen(this.onScreen);
     return scene;
+  }
+
+  private fail(text: string): void {
+    if (this.disposed) return;
+    this.hasFailed = true;
+    setMessage(this.stage, text);
   }
 
   private resize(): void {
@@ -230,15 +238,17 @@ export class PreviewViewer {
 
   dispose(): void {
     if (this.disposed) return;
-    const { stage, contextLost } = this;
+    const { container, stage, contextLost } = this;
     this.lifetime.abort();
     const still = this.snapshot();
     this.setOnScreen(false);
     this.animationControls?.remove();
     this.scene?.dispose({ contextLost });
+    if (!this.scene && this.hasFailed) return;
     this.scene = null;
     stage.replaceChildren();
     if (still) showStill(stage, still);
-    else if (contextLost) setMessage(stage, 'Click to reload the 3D preview.');
+    // Its place was taken before it had drawn, or its context is lost.
+    else if (container.isConnected && !showsStill(stage)) setMessage(stage, 'Click to reload the 3D preview.');
   }
 }
