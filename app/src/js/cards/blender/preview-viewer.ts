@@ -249,6 +249,7 @@ export class PreviewViewer {
     stage.replaceChildren();
     if (still) showStill(stage, still);
     // Its place was taken before it had drawn, or its context is lost.
-    else if (container.isConnected && !showsStill(stage)) setMessage(stage, 'Click to reload the 3D preview.');
+    else if (container.isConnected && !showsStill(stage))
+      setMessage(stage, 'Click to reload the 3D preview.');
   }
 }
