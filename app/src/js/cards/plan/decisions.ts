@@ -8,6 +8,8 @@ import type { Chat, PlanEnterItem } from '../../core/records.ts';
 import type { AskUserAnswerFrame, PlanModeResponseFrame } from '../../protocol/frames.ts';
 import { PHASE, setPlanning } from './plan-state.ts';
 
+const ALLOWED = 'Planning approved. Research and plan before you make changes.';
+
 export function saveChat(hub: Hub, chat: Chat): void {
   hub.projectManager.markChatForFullUpdate(chat.id);
   hub.saveChats();
@@ -22,11 +24,15 @@ export function addError(hub: Hub, chat: Chat, text: string): void {
   hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id));
 }
 
-/** False when the frame didn't leave; the user has been told why. */
+/** What the newest decision of a chat says in words, until the helper has refused it. */
+const promptsIfRefused = new WeakMap<Chat, string>();
+
+/** False when the frame didn't leave; the user has been told why. `promptIfRefused` is empty when nothing is to follow. */
 export function sendToServer(
   hub: Hub,
   payload: AskUserAnswerFrame | PlanModeResponseFrame,
   chat: Chat,
+  promptIfRefused: string,
 ): boolean {
   // The agent would go on beside a cut that can still be taken back. To make it final for a decision that the helper may
   // well refuse would cost the user what was cut.
@@ -35,8 +41,19 @@ export function sendToServer(
     addError(hub, chat, NOT_CONNECTED);
     return false;
   }
+  promptsIfRefused.set(chat, promptIfRefused);
   if (hub.normalizeModelProvider(hub.modelProvider) === 'codex') startContinuedTurn(hub, chat.id);
   return true;
+}
+
+/** No agent waits for the decision any more, so it goes out as a prompt: once the turn that waited for it is over. */
+export function sendRefusedDecisionAsPrompt({ messageSender }: Hub, chat: Chat): void {
+  const content = promptsIfRefused.get(chat);
+  promptsIfRefused.delete(chat);
+  if (!content) return;
+  const releaseQueue = messageSender.holdQueue(chat.id);
+  messageSender.queueMessageForChat(chat.id, { content, images: [] });
+  releaseQueue();
 }
 
 /** Codex takes a decision up in a turn of its own. */
@@ -65,8 +82,10 @@ export function respondToPlanEnter(
   action: PlanModeResponseFrame['action'],
 ): void {
   const chat = hub.store.getChatById(item.sessionId);
-  if (!chat || !sendToServer(hub, { type: 'plan_mode_response', session_id: chat.id, action }, chat)) return;
+  if (!chat) return;
   const isAllowed = action === 'approve';
+  const frame = { type: 'plan_mode_response', session_id: chat.id, action } as const;
+  if (!sendToServer(hub, frame, chat, isAllowed ? ALLOWED : '')) return;
   item.status = isAllowed ? 'approved' : 'skipped';
   setPlanning(chat, isAllowed, isAllowed ? PHASE.researching : PHASE.skipped);
   persistChatMutation(hub, chat);

@@ -3,7 +3,7 @@ import type { PlanModeManagerApi } from '../../core/contracts/cards.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { AskQuestionItem, Chat, PlanEnterItem, PlanReviewItem } from '../../core/records.ts';
 import { ComposerDock } from './composer-dock.ts';
-import { persistChatMutation } from './decisions.ts';
+import { persistChatMutation, sendRefusedDecisionAsPrompt } from './decisions.ts';
 import { renderAskQuestion, renderPlanEnter, renderPlanReview } from './plan-cards.ts';
 import { applyDesync, applyReply, applyTurnEnd, isPlanning, setPlanning } from './plan-state.ts';
 
@@ -31,6 +31,8 @@ export class PlanModeManager implements PlanModeManagerApi {
 
   handlePlanModeResponseDesynced(chatId: string): void {
     this.change(chatId, applyDesync);
+    const chat = this.hub.store.getChatById(chatId);
+    if (chat) sendRefusedDecisionAsPrompt(this.hub, chat);
   }
 
   renderPlanEnter(item: PlanEnterItem): HTMLElement {

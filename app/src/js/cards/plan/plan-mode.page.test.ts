@@ -221,15 +221,33 @@ test("the helper's refusal of an approval doesn't end the turn that implements t
   expect(page.all('.error-entry')).toEqual([]);
 });
 
-test('its refusal of an answer ends the turn that waited for nothing else', () => {
-  selectCodex();
-  store({ type: 'plan_enter', status: 'superseded' });
-  press('Allow Planning');
-  expect(page.hub.isChatProcessing('a')).toBe(true);
-  page.receive(page.a, 'error', REFUSAL);
-  expect(page.hub.isChatProcessing('a')).toBe(false);
-  expect(page.texts('.plan-banner-text')).toEqual(['Planning approved.']);
-});
+test.each([
+  ['claude', 'Allow Planning', 'Planning approved. Research and plan before you make changes.'],
+  ['codex', 'Allow Planning', 'Planning approved. Research and plan before you make changes.'],
+  ['claude', 'Submit Answers', 'My answers to your questions:\n\n- Which? → B, A'],
+  ['codex', 'Submit Answers', 'My answers to your questions:\n\n- Which? → B, A'],
+  ['codex', 'Skip', null],
+  ['claude', 'Cancel', null],
+  ['codex', 'Cancel', null],
+])(
+  'what the helper refuses on %s after "%s" goes out as a prompt, once',
+  async (provider, choice, prompt) => {
+    if (provider === 'codex') selectCodex();
+    if (choice === 'Allow Planning' || choice === 'Skip') store({ type: 'plan_enter', status: 'superseded' });
+    else store({ ...QUESTIONS, questions: QUESTIONS.questions.slice(1) });
+    if (choice === 'Submit Answers') choose(1, 0);
+    press(choice);
+    expect(page.hub.isChatProcessing('a')).toBe(provider === 'codex');
+    for (let refusals = 0; refusals < 2; refusals += 1) {
+      page.receive(page.a, 'error', REFUSAL);
+      await Promise.resolve();
+    }
+    const sent = page.hub.frames.flatMap((frame) => ('type' in frame ? [] : [frame.prompt]));
+    expect(sent).toEqual(prompt === null ? [] : [prompt]);
+    expect(page.hub.isChatProcessing('a')).toBe(prompt !== null);
+    expect(page.all('.error-entry')).toEqual([]);
+  },
+);
 
 test('a decided plan opens on request, without its scripts, and the keyboard stays on its button', () => {
   store({ ...REVIEW, status: 'rejected', planText: '**Go**<script>1</script>', feedback: '<b>No</b>' });

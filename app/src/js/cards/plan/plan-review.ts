@@ -67,6 +67,8 @@ function acknowledgePlanReviewDecision(hub: Hub, chat: Chat): boolean {
     hub,
     { type: 'plan_mode_response', session_id: chat.id, action: 'approve', feedback: '' },
     chat,
+    // Both choices send the plan itself.
+    '',
   );
 }
 

@@ -54,11 +54,23 @@ function cancelWizard(hub: Hub, state: WizardState): void {
 
 type Outcome = Pick<AskQuestionItem, 'answers' | 'answerSummary' | 'status' | 'submittedAt'>;
 
+/** Empty when the questions were cancelled. */
+function describeAnswers({ questions }: WizardState, { status, answers }: Outcome): string {
+  if (status !== 'answered') return '';
+  const given = new Map(Object.entries(answers));
+  const lines = questions.map(({ question }) => `- ${question} → ${given.get(question) ?? ''}`);
+  return ['My answers to your questions:', '', ...lines].join('\n');
+}
+
 function closeWizard(hub: Hub, state: WizardState, outcome: Outcome): void {
   const { sessionId, toolUseId, questions } = state;
   const chat = hub.store.getChatById(sessionId);
   const frame = { session_id: sessionId, tool_use_id: toolUseId, answers: outcome.answers };
-  if (!chat || !sendToServer(hub, { type: 'ask_user_answer', ...frame }, chat)) return;
+  if (
+    !chat ||
+    !sendToServer(hub, { type: 'ask_user_answer', ...frame }, chat, describeAnswers(state, outcome))
+  )
+    return;
   const closed = { questions, draft: {}, currentIndex: 0, ...outcome };
   const item = findItem(chat, state);
   if (item) Object.assign(item, closed);
