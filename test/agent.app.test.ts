@@ -90,6 +90,12 @@ test('the bug in the checkpoints is found and mended once', async () => {
   expect(diffsOf(await runTurn('Players respawn at the start, fix it'))).toEqual([]);
 });
 
+test('after a playtest the agent still closes with what it has changed', async () => {
+  const frames = await runTurn('Make sprinting faster', { auto_playtest: true });
+  const last = frames.findLast(({ type }) => type === 'agent_text' || type === 'playtest_event');
+  expect(last).toMatchObject({ content: expect.stringMatching(/Sprinting is faster now.*played/) });
+});
+
 test('a steer is worked in', async () => {
   const diffs = diffsOf(await runTurn('Add a coin counter', {}, 'make it purple'));
   expect(diffs.at(-1)?.editedContent).toContain('Colour: purple');

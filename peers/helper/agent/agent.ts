@@ -18,7 +18,8 @@ interface Work {
   words: () => string;
 }
 
-type Job = (work: Work) => Promise<void>;
+/** Gives what the agent has to say about it in the end. */
+type Job = (work: Work) => Promise<string>;
 
 const JOBS = {
   explain,
@@ -61,18 +62,20 @@ export async function playAgent(turn: Turn, pictures: string): Promise<void> {
     heard = steers.length;
     return [prompt, ...steers].join('\n');
   };
-  await JOBS[job]({ turn, game, studio, words });
+  const answers = [await JOBS[job]({ turn, game, studio, words })];
 
   // What the job has heard and could use is done; any other steer is a job of its own. More may come meanwhile.
   for (const [index, steer] of steers.entries()) {
     const next = chooseJob(steer);
     if (index < heard && (next === job || next === 'noteIdea')) continue;
-    if (steer.trim() !== '') await JOBS[next]({ turn, game, studio, words: () => steer });
+    if (steer.trim() !== '') answers.push(await JOBS[next]({ turn, game, studio, words: () => steer }));
   }
   if (autoPlaytest && turn.edits > 0) {
     await studio.playtest('The change works on the server and on the client.');
-    turn.say('I played it once: the change does what it should.');
+    answers.push('I played it once, and it does what it should.');
   }
+  // After all work, which folds away: the last word is what the user reads.
+  turn.say(answers.join('\n\n'));
 }
 
 /** A reasoning summary where the provider gives one, else a plain hint. */
@@ -111,7 +114,7 @@ function purposeOf(source: string): string {
   return /^--+(?!\[|!)\s*(.+)$/m.exec(source)?.[1] ?? 'No description';
 }
 
-async function addCoinCounter({ turn, game, words }: Work): Promise<void> {
+async function addCoinCounter({ turn, game, words }: Work): Promise<string> {
   await think(
     turn,
     'Planning the coin counter',
@@ -143,22 +146,17 @@ async function addCoinCounter({ turn, game, words }: Work): Promise<void> {
   }
   const look = readLook('', source);
   if (!changed) {
-    turn.say(
-      `The counter is there already: \`${counter.gamePath}\`. Tell me a colour, or ask for a bounce, and I change it.`,
-    );
-    return;
+    return `The counter is there already: \`${counter.gamePath}\`. Tell me a colour, or ask for a bounce, and I change it.`;
   }
-  turn.say(
-    [
-      `**The coin counter is in.** It sits in the top right corner, in ${look.colour}${look.bounce ? ', and bounces when a coin comes in' : ''}.`,
-      `- \`${counter.gamePath}\` listens to the player's \`Coins\` attribute, so it needs no remote events.\n- The leaderboard shows the same number.`,
-      'To give coins from any server script:',
-      codeBlock('player:SetAttribute("Coins", (player:GetAttribute("Coins") or 0) + 5)'),
-    ].join('\n\n'),
-  );
+  return [
+    `**The coin counter is in.** It sits in the top right corner, in ${look.colour}${look.bounce ? ', and bounces when a coin comes in' : ''}.`,
+    `- \`${counter.gamePath}\` listens to the player's \`Coins\` attribute, so it needs no remote events.\n- The leaderboard shows the same number.`,
+    'To give coins from any server script:',
+    codeBlock('player:SetAttribute("Coins", (player:GetAttribute("Coins") or 0) + 5)'),
+  ].join('\n\n');
 }
 
-async function fixCheckpoints({ turn, game, studio }: Work): Promise<void> {
+async function fixCheckpoints({ turn, game, studio }: Work): Promise<string> {
   await think(
     turn,
     'Tracing the respawn',
@@ -168,45 +166,37 @@ async function fixCheckpoints({ turn, game, studio }: Work): Promise<void> {
   if (!match) {
     const [saved] = await game.search(SAVED_PAD);
     const place = saved ? `\`${saved.script.gamePath}\` line ${saved.line}` : 'the scripts that I searched';
-    turn.say(`I found nothing to mend: ${place} already sends players back to the pad that they reached.`);
-    return;
+    return `I found nothing to mend: ${place} already sends players back to the pad that they reached.`;
   }
   await game.read(match.script, [Math.max(1, match.line - 6), match.line + 4]);
   await game.replace(match.script, FIRST_PAD, SAVED_PAD);
   await studio.run('print(#workspace.Course.Pads:GetChildren())', '14');
-  turn.say(
-    [
-      '**Players now come back to the pad that they reached.** The stage was saved, but the respawn always took the first pad:',
-      codeBlock(`root.CFrame = ${SAVED_PAD} + Vector3.new(0, 4, 0)`),
-    ].join('\n\n'),
-  );
+  return [
+    '**Players now come back to the pad that they reached.** The stage was saved, but the respawn always took the first pad:',
+    codeBlock(`root.CFrame = ${SAVED_PAD} + Vector3.new(0, 4, 0)`),
+  ].join('\n\n');
 }
 
-async function tuneSpeed({ turn, game, words }: Work): Promise<void> {
+async function tuneSpeed({ game, words }: Work): Promise<string> {
   const [match] = await game.search('SprintSpeed =');
   const source = match ? await game.read(match.script) : '';
   const [line = '', number = ''] = /SprintSpeed = (\d+)/.exec(source) ?? [];
   if (!match || !line) {
-    turn.say('This game has no `SprintSpeed` setting that I could change.');
-    return;
+    return 'This game has no `SprintSpeed` setting that I could change.';
   }
   const slower = /\bslow/i.test(words());
   const speed = Math.max(4, Number(number) + (slower ? -3 : 3));
   await game.replace(match.script, line, `SprintSpeed = ${speed}`);
-  turn.say(
-    `Sprinting is ${slower ? 'slower' : 'faster'} now: **${number} → ${speed}** in \`${match.script.gamePath}\`.`,
-  );
+  return `Sprinting is ${slower ? 'slower' : 'faster'} now: **${number} → ${speed}** in \`${match.script.gamePath}\`.`;
 }
 
-async function playtest({ turn, studio }: Work): Promise<void> {
+async function playtest({ turn, studio }: Work): Promise<string> {
   await turn.hint('Working');
   await studio.playtest('**The course works.** After a fall the player comes back to the last pad.');
-  turn.say(
-    'I played the course from the first island to the last pad. Nothing got stuck, and the output shows no errors.',
-  );
+  return 'I played the course from the first island to the last pad. Nothing got stuck, and the output shows no errors.';
 }
 
-async function buildModel({ turn, studio }: Work): Promise<void> {
+async function buildModel({ turn, studio }: Work): Promise<string> {
   await think(
     turn,
     'Sketching the coin',
@@ -217,43 +207,36 @@ async function buildModel({ turn, studio }: Work): Promise<void> {
   await studio.renderCoins();
   await studio.importCoin();
   await studio.rigCoin();
-  turn.say(
-    'The coin is in `game.ReplicatedStorage.Models`, with a hop for when it is collected, and two of its three renders are uploaded as icons.',
-  );
+  return 'The coin is in `game.ReplicatedStorage.Models`, with a hop for when it is collected, and two of its three renders are uploaded as icons.';
 }
 
-async function buildEffect({ turn, studio }: Work): Promise<void> {
+async function buildEffect({ turn, studio }: Work): Promise<string> {
   await think(
     turn,
     'Timing the burst',
     'The flash has to be over before the sparks fall. I look at it from the front and from above.',
   );
   await studio.showEffect('Coin burst');
-  turn.say(
-    'The burst lasts 1.2 seconds. Call it where a coin is collected:\n\n```lua\nCoinBurst:Emit(18)\n```',
-  );
+  return 'The burst lasts 1.2 seconds. Call it where a coin is collected:\n\n```lua\nCoinBurst:Emit(18)\n```';
 }
 
-async function explain({ turn, game }: Work): Promise<void> {
+async function explain({ game }: Work): Promise<string> {
   const scripts = await game.list();
   const rows: string[] = [];
   for (const script of scripts.slice(0, 8)) {
     rows.push(`| \`${script.gamePath}\` | ${purposeOf(await game.read(script)).replaceAll('|', '\\|')} |`);
   }
   if (rows.length === 0) {
-    turn.say('The game has no scripts yet.');
-    return;
+    return 'The game has no scripts yet.';
   }
-  turn.say(
-    [
-      'This is how the game is put together:',
-      `| Script | What it does |\n|---|---|\n${rows.join('\n')}`,
-    ].join('\n\n'),
-  );
+  return [
+    'This is how the game is put together:',
+    `| Script | What it does |\n|---|---|\n${rows.join('\n')}`,
+  ].join('\n\n');
 }
 
 /** What no job is made for goes onto a list in the game, so that every prompt leads to an edit that can be taken back. */
-async function noteIdea({ turn, game, words }: Work): Promise<void> {
+async function noteIdea({ turn, game, words }: Work): Promise<string> {
   await think(turn, 'Looking around', 'First I see what the game has. Then I know where this belongs.');
   const scripts = await game.list();
   const ideas = newScript(FILE_OF_IDEAS, scripts);
@@ -268,10 +251,8 @@ async function noteIdea({ turn, game, words }: Work): Promise<void> {
     ideas,
     earlier.replace(/\}\s*$/, () => `${entries.join('')}}\n`),
   );
-  turn.say(
-    [
-      `I am the practice agent and can't build this one, so I put it on the list in \`${ideas.gamePath}\`.`,
-      'What I can do: **add a coin counter**, **fix the checkpoints**, **make sprinting faster**, **playtest**, **model a coin**, **make a burst effect**, or explain how the game works.',
-    ].join('\n\n'),
-  );
+  return [
+    `I am the practice agent and can't build this one, so I put it on the list in \`${ideas.gamePath}\`.`,
+    'What I can do: **add a coin counter**, **fix the checkpoints**, **make sprinting faster**, **playtest**, **model a coin**, **make a burst effect**, or explain how the game works.',
+  ].join('\n\n');
 }
