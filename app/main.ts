@@ -45,6 +45,9 @@ export function startHost(options: { platform: HostPlatform; launch: Launch }): 
   const { app } = platform;
   preferIpv4();
   app.commandLine.appendSwitch('enable-transparent-visuals');
+  // The page calls the helper "localhost". The browser would try [::1] first, where anybody on this computer may listen
+  // and be handed the local token and the account key.
+  app.commandLine.appendSwitch('host-resolver-rules', 'MAP localhost 127.0.0.1');
   startLocalCrashReports();
   installErrorHooks();
   if (process.platform === 'win32' && !isWindows11()) {

@@ -62,8 +62,11 @@ class Page {
     socket.on('message', (data) => this.frames.push(asRecord(parseJson(data.toString()))));
   }
 
-  static async open(protocols = ['quorvex.v1', `quorvex.auth.${helper.token}`]): Promise<Page> {
-    const socket = new WebSocket(`ws://localhost:${helper.port}/ws`, protocols);
+  static async open(
+    protocols = ['quorvex.v1', `quorvex.auth.${helper.token}`],
+    origin?: string,
+  ): Promise<Page> {
+    const socket = new WebSocket(`ws://localhost:${helper.port}/ws`, protocols, { origin });
     const page = new Page(socket);
     await once(socket, 'open');
     return page;
@@ -107,12 +110,16 @@ test('a page under another host name or origin gets nothing', async () => {
       method: 'OPTIONS',
       headers: { Origin: origin, 'Access-Control-Request-Private-Network': 'true' },
     });
-  for (const origin of [APP, 'null', 'file://']) {
+  for (const origin of [APP, 'file://']) {
     const { headers } = await preflight(origin);
     expect(headers.get('Access-Control-Allow-Origin')).toBe(origin);
     expect(headers.get('Access-Control-Allow-Private-Network')).toBe('true');
   }
-  expect((await preflight('https://evil.example')).headers.get('Access-Control-Allow-Origin')).toBeNull();
+  // Every sandboxed frame of any web page has the origin `null`.
+  for (const origin of ['https://evil.example', 'null']) {
+    expect((await preflight(origin)).headers.get('Access-Control-Allow-Origin')).toBeNull();
+    await expect(Page.open(undefined, origin)).rejects.toThrow('401');
+  }
 });
 
 test('the picture route serves only what the agent has made', async () => {

@@ -41,7 +41,7 @@ export type Routes = Record<string, Handler>;
 
 export interface Service {
   routes: Routes;
-  /** Page origins that may read the answers, beside `null`, the origin of the shipped page. */
+  /** Page origins that may read the answers, beside that of the shipped page. */
   allowedOrigins: readonly string[];
   allowedMethods: string;
   allowedHeaders: string;
@@ -96,11 +96,11 @@ export function events(source: AsyncIterable<{ event?: string; data: string }>):
   };
 }
 
-/** The shipped page: Electron gives files an origin, a plain browser does not. */
-const FILE_ORIGINS = ['file://', 'null'];
+/** Of the shipped page. A plain browser calls it `null`, as it does every sandboxed frame of any web page. */
+const FILE_ORIGIN = 'file://';
 
 export function isAllowedOrigin(origin: string | undefined, allowed: readonly string[]): boolean {
-  return origin === undefined || FILE_ORIGINS.includes(origin) || allowed.includes(origin);
+  return origin === undefined || origin === FILE_ORIGIN || allowed.includes(origin);
 }
 
 /** A page that reaches us under a name of its own (a rebound DNS entry) is refused. */

@@ -180,6 +180,17 @@ test('links lead to the browser, and nothing else takes the window away from the
   expect(JSON.stringify(child)).not.toContain('preload.cjs');
 });
 
+test('no new window shows a local page, which could read every file', async () => {
+  const { webContents } = await open({ isPackaged: false });
+  const file = 'file:///home/me/page.html';
+  expect(webContents.openWindow({ url: file })).toEqual({ action: 'deny' });
+  const child = new platform.BrowserWindow({});
+  webContents.emit('did-create-window', child);
+  const preventDefault = vi.fn();
+  child.webContents.emit('will-navigate', { preventDefault }, file);
+  expect(preventDefault).toHaveBeenCalled();
+});
+
 test("a server's redirect is held to the same list", async () => {
   const { webContents } = await open({ isPackaged: true });
   expect(webContents.redirect('https://quorvex.example/login')).toBe(true);

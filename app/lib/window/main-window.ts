@@ -164,7 +164,7 @@ export function createMainWindow(): void {
     appendRendererLog(message);
   });
   guardPermissions(contents, places);
-  guardNavigation(contents);
+  guardNavigation(contents, places);
   recoverFromFailures(contents);
 
   if (launch.opensDevTools) contents.openDevTools();
@@ -201,14 +201,14 @@ async function clearCaches({ session }: HostWebContents): Promise<void> {
   }
 }
 
-function guardNavigation(contents: HostWebContents): void {
+function guardNavigation(contents: HostWebContents, allowed: PagePlaces): void {
   const openInBrowser = (address: string) => {
     openExternal(address).catch((error) => {
       console.error('[WINDOW] Failed to open a link in the browser:', errorMessage(error));
     });
   };
   const isBlocked = (event: { preventDefault(): void }, address: string) => {
-    if (isAllowedNavigation(address, places)) return false;
+    if (isAllowedNavigation(address, allowed)) return false;
     event.preventDefault();
     console.error('[WINDOW] Blocked unexpected main-frame navigation:', address);
     return true;
@@ -226,12 +226,14 @@ function guardNavigation(contents: HostWebContents): void {
       openInBrowser(url);
     }
   });
+  // A local page could read the local token and every file of the user, and a link in a reply may name one.
+  const allowedInNewWindows = { ...allowed, isDevLaunch: false };
   contents.setWindowOpenHandler(({ url }) => {
     if (isWebAddress(url)) {
       openInBrowser(url);
       return { action: 'deny' };
     }
-    if (!isAllowedNavigation(url, places)) return { action: 'deny' };
+    if (!isAllowedNavigation(url, allowedInNewWindows)) return { action: 'deny' };
     const webPreferences = {
       preload: undefined,
       contextIsolation: true,
@@ -240,7 +242,7 @@ function guardNavigation(contents: HostWebContents): void {
     };
     return { action: 'allow', overrideBrowserWindowOptions: { webPreferences } };
   });
-  contents.on('did-create-window', (window) => guardNavigation(window.webContents));
+  contents.on('did-create-window', (window) => guardNavigation(window.webContents, allowedInNewWindows));
 }
 
 function recoverFromFailures(contents: HostWebContents): void {
