@@ -184,10 +184,9 @@ test('no new window shows a local page, which could read every file', async () =
   const { webContents } = await open({ isPackaged: false });
   const file = 'file:///home/me/page.html';
   expect(webContents.openWindow({ url: file })).toEqual({ action: 'deny' });
-  const child = new platform.BrowserWindow({});
-  webContents.emit('did-create-window', child);
+  webContents.emit('did-create-window', new platform.BrowserWindow({}));
   const preventDefault = vi.fn();
-  child.webContents.emit('will-navigate', { preventDefault }, file);
+  platform.windows.at(-1)?.webContents.emit('will-navigate', { preventDefault }, file);
   expect(preventDefault).toHaveBeenCalled();
 });
 
