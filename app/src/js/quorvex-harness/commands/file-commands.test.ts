@@ -72,6 +72,7 @@ testCommands(FILES, [
 testCommands(FILES, [
   ['echo x | cat - -', 'x\n'],
   ['cat nosuch || echo none', '', 'nosuch: No such file or directory\n', 1],
+  ['cat -n a.txt', '', 'cat has no options, and takes -n for a file\n-n: No such file or directory\n', 1],
   ['ls -la src', 'main.lua\nnotes.md\nutil\n'],
   [
     'ls nosuch src/util',

@@ -14,6 +14,8 @@ const runCat: CommandHandler = async (shell, args, input) => {
   let text = '';
   for (const path of args) {
     await shell.yieldToUI();
+    // "-n: No such file or directory" alone would leave the agent guessing.
+    if (/^-./.test(path)) shell.trust.giveUp(`cat has no options, and takes ${path} for a file`, false);
     shell.refuseOwnOutput(path);
     text += path === '-' ? readAll(input) : await shell.readFile(path);
   }
