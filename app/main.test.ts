@@ -5,7 +5,15 @@ import { newFolder } from './lib/testing/new-folder.ts';
 import { createTestPlatform, type TestPlatform } from './lib/testing/test-platform.ts';
 
 /** What the helper and its port answer, and the order in which the host asked. */
-const helper = { portIsFree: true, starts: true, ready: [true], duringPortCheck() {}, duringWait() {} };
+const helper = {
+  portIsFree: true,
+  /** By a program that the port check can't see. */
+  portIsTaken: false,
+  starts: true,
+  ready: [true],
+  duringPortCheck() {},
+  duringWait() {},
+};
 const calls: string[] = [];
 
 vi.mock('./lib/system/process-utils.ts', async (original) => ({
@@ -21,8 +29,9 @@ vi.mock('./lib/helper/helper-server.ts', () => ({
   getPort: () => 8765,
   getWsUrl: () => 'ws://localhost:8765/ws',
   updateHelperBinary: async () => void calls.push('update'),
-  startHelperServer: async () => {
+  startHelperServer: async ({ onPortTaken = () => {} } = {}) => {
     calls.push('start');
+    if (helper.portIsTaken) onPortTaken();
     return helper.starts ? {} : undefined;
   },
   waitForServerReady: async () => {
@@ -50,6 +59,7 @@ beforeEach(() => {
   for (const stream of [process.stdout, process.stderr]) vi.spyOn(stream, 'on').mockReturnThis();
   Object.assign(helper, {
     portIsFree: true,
+    portIsTaken: false,
     starts: true,
     ready: [true],
     duringPortCheck() {},
@@ -156,6 +166,7 @@ test('the exit ends a running check with all that it has started, and no further
 test.each([
   // what goes wrong, the last step taken, what the user sees
   [{ starts: false }, 'start', []],
+  [{ starts: false, portIsTaken: true }, 'start', ['error: Backend Still Running']],
   [{ ready: [false] }, 'wait', ['error: Server Startup Failed']],
 ])('%j ends the start without a window', async (fault, lastStep, shown) => {
   Object.assign(helper, fault);

@@ -13,7 +13,7 @@ import * as settingsStore from './lib/settings-store.ts';
 import * as leftoverRojo from './lib/studio/leftover-rojo.ts';
 import * as pluginInstaller from './lib/studio/plugin.ts';
 import * as rojo from './lib/studio/rojo.ts';
-import { handleExistingInstance } from './lib/system/process-utils.ts';
+import { handleExistingInstance, showPortTaken } from './lib/system/process-utils.ts';
 import * as secrets from './lib/system/secrets.ts';
 import * as updates from './lib/updates.ts';
 import { registerBridge } from './lib/window/bridge.ts';
@@ -133,7 +133,8 @@ async function onAppReady(): Promise<void> {
   if (cleanupDone) return;
   ownsHelperPort = true;
   await helperServer.updateHelperBinary();
-  const started = await helperServer.startHelperServer();
+  const onPortTaken = () => showPortTaken(helperServer.getPort(), platform.dialog);
+  const started = await helperServer.startHelperServer({ onPortTaken });
   // Whoever ended the application meanwhile wants neither a window nor a word about the helper.
   if (cleanupDone) return;
   if (!started) return app.quit();

@@ -12,7 +12,7 @@ import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { ensureBinaryIsExecutable, validateMacBinaryArchitecture } from '../system/executable-check.ts';
 import { inOrder } from '../system/in-order.ts';
 import { readOutput } from '../system/log-guard.ts';
-import { endProcess, endProcessNow, endsWithin } from '../system/process-utils.ts';
+import { endProcess, endProcessNow, endsWithin, isPortTaken } from '../system/process-utils.ts';
 import { requestText } from '../system/request.ts';
 import {
   getBundledBinaryCandidates,
@@ -22,7 +22,7 @@ import {
   initHelperBinary,
   seedCachedBinaryFromBundled,
 } from './helper-binary.ts';
-import { killManagedMCPSidecarsNow } from './helper-processes.ts';
+import { killAllManagedHelperProcesses, killManagedMCPSidecarsNow } from './helper-processes.ts';
 
 export { updateHelperBinary } from './helper-binary.ts';
 
@@ -53,6 +53,8 @@ interface HelperTiming {
 }
 
 const UNEXPECTED_RESTART_DELAYS_MS = Object.freeze([250, 1000, 3000]);
+
+const PORT_POLL_MS = 50;
 
 const HELPER_TIMING: HelperTiming = {
   restartDelaysMs: UNEXPECTED_RESTART_DELAYS_MS,
@@ -109,15 +111,32 @@ function inTurn<T>(step: (signal: AbortSignal) => Promise<T>): Promise<T | undef
 }
 
 /** Nothing when no executable was found or it could not be started; the log says why. */
-export function startHelperServer(): Promise<ChildProcess | undefined> {
+export function startHelperServer({ onPortTaken = () => {} } = {}): Promise<ChildProcess | undefined> {
   return inTurn(async (signal) => {
     lastStartError = '';
     await stopHelperServerForRecovery();
+    if (await isKeptFromPort()) {
+      onPortTaken();
+      return undefined;
+    }
     const path = (await findHelperBinary()) ?? (await seedMissingBinary());
     if (path) return spawnHelperServer(path, signal);
     reportMissingBinary();
     return undefined;
   }).catch(reportFailedStart);
+}
+
+/** Whoever answers on the port is handed the local token and the account key, so nothing starts beside a stranger. */
+async function isKeptFromPort(): Promise<boolean> {
+  if (!(await isPortTaken(helperServerPort))) return false;
+  // It may be a helper of ours that outlived a crash. Where the system lacks a tool, the port check doesn't see it.
+  await killAllManagedHelperProcesses(getCachedBinaryPath());
+  for (const deadline = Date.now() + timing.killGraceMs; Date.now() < deadline; await delay(PORT_POLL_MS)) {
+    if (!(await isPortTaken(helperServerPort))) return false;
+  }
+  lastStartError = `Another program listens on port ${helperServerPort}`;
+  console.error(lastStartError);
+  return true;
 }
 
 function reportFailedStart(error: unknown): undefined {
@@ -309,6 +328,8 @@ async function checkUntilReady(
 /** Asks the helper once. It counts as ready from then on, or the reason why it isn't comes back. */
 async function findHealthFlaw(timeoutMs: number): Promise<string | undefined> {
   const asked = helperServer;
+  // Somebody else may answer on the port.
+  if (!asked) return 'no helper is running';
   try {
     if (!isReadyHealthResponse(await requestHealth(timeoutMs))) return 'health response did not report ready';
   } catch (error) {
@@ -352,6 +373,7 @@ function recoverHelperServerStartup(recovery: {
     if (helperServer && helperServer !== recovery.failed) return helperServer;
     console.warn('Attempting Helper server startup recovery');
     await stopHelperServerForRecovery();
+    if (await isKeptFromPort()) return undefined;
     const bundled = recovery.preferBundled ? await bundledRecoveryBinary() : undefined;
     if (bundled) {
       console.warn('Starting known-good bundled Helper binary after cached binary failed readiness');

@@ -77,12 +77,15 @@ describe.skipIf(spawnSync('lsof', ['-v']).error)('a process on the port of the h
   });
 });
 
-test('the process on a port is read from the first fitting line of the Windows list', () => {
+test('the process on a port is read from the first fitting line of the Windows list, in any language', () => {
   const list = [
-    '  TCP    127.0.0.1:50001        0.0.0.0:0              LISTENING       11',
-    '  TCP    [::1]:5000             [::]:0                 LISTENING       x',
-    '  TCP    127.0.0.1:5000         0.0.0.0:0              LISTENING       4711',
-    '  TCP    0.0.0.0:5000           0.0.0.0:0              LISTENING       12',
+    '  TCP    127.0.0.1:50001        0.0.0.0:0              ABHÖREN         11',
+    '  TCP    127.0.0.1:5000         127.0.0.1:50100        HERGESTELLT     12',
+    '  TCP    127.0.0.1:50100        127.0.0.1:5000         HERGESTELLT     13',
+    '  TCP    [::1]:5000             [::]:0                 ABHÖREN         x',
+    '  TCP    127.0.0.1:5000         0.0.0.0:0              ABHÖREN         4711',
+    '  TCP    0.0.0.0:5000           0.0.0.0:0              ABHÖREN         14',
+    '  UDP    0.0.0.0:500            *:*                                    15',
   ].join('\r\n');
   expect(findListener(list, 5000)).toBe(4711);
   expect(findListener(list, 500)).toBeNull();

@@ -2,9 +2,11 @@
 import { type ChildProcess, exec, execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { HostDialog } from '../../platform/host-platform.ts';
+import { errorCode } from '../../src/js/core/errors.ts';
 
 const runLine = promisify(exec);
 const runFile = promisify(execFile);
@@ -47,18 +49,31 @@ export async function handleExistingInstance(
     signal(pid, 'SIGKILL');
     if (await waitForPortRelease(port, pid, limitsMs.killed)) return true;
   }
+  showPortTaken(port, dialog);
+  return false;
+}
+
+export function showPortTaken(port: number, dialog: Pick<HostDialog, 'showErrorBox'>): void {
   dialog.showErrorBox(
     'Backend Still Running',
     `The process using local port ${port} did not stop. Please restart Quorvex Studio.`,
   );
-  return false;
+}
+
+/** Tries it out, which also finds the programs of other users. The system's tools hide those. */
+export function isPortTaken(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const trial = createServer();
+    trial.on('error', (error) => resolve(errorCode(error) === 'EADDRINUSE'));
+    trial.listen(port, '127.0.0.1', () => trial.close(() => resolve(false)));
+  });
 }
 
 /** Null also when the system's tool is missing or fails: start-up then goes on. */
 export async function getProcessOnPort(port: number): Promise<number | null> {
   try {
     if (process.platform === 'win32') {
-      const line = `netstat -ano | findstr :${port} | findstr LISTENING`;
+      const line = `netstat -ano | findstr :${port}`;
       return findListener((await runLine(line, { windowsHide: true })).stdout, port);
     }
     const { stdout } = await runFile('lsof', ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN']);
@@ -71,9 +86,11 @@ export async function getProcessOnPort(port: number): Promise<number | null> {
 /** The process id in the first fitting line of `netstat -ano`. */
 export function findListener(netstat: string, port: number): number | null {
   for (const line of netstat.split(/\r?\n/)) {
-    const fields = line.trim().split(/\s+/);
+    const [protocol, local, remote, ...rest] = line.trim().split(/\s+/);
     // The search for ":876" finds ":8765" as well, and this process may be ended.
-    const pid = fields[1]?.endsWith(`:${port}`) ? readPid(fields.at(-1)) : null;
+    if (protocol !== 'TCP' || !local?.endsWith(`:${port}`)) continue;
+    // The word for "listening" is in the language of Windows, but only who listens has no other end.
+    const pid = remote?.endsWith(':0') ? readPid(rest.at(-1)) : null;
     if (pid !== null) return pid;
   }
   return null;
