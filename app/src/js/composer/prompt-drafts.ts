@@ -26,8 +26,25 @@ function readStoredDrafts(): Map<string, string> {
 /** A draft that only repeats the chat's last prompt was sent already. */
 export function isLikelyStalePromptDraft(chat: Chat | null, text: string): boolean {
   const last = chat?.timeline?.findLast((item) => item.type === 'user');
-  if (typeof last?.content !== 'string') return false;
+  if (typeof last?.content !== 'string' || last.timestamp <= (chat?.promptsReturnedAt ?? -1)) return false;
   return text.trim() !== '' && last.content.trim() === text.trim();
+}
+
+export function joinPrompts(...texts: string[]): string {
+  return texts.filter((text) => text.trim()).join('\n\n');
+}
+
+/** What waited in the chat's queue when the application ended comes back, before what the user has begun since. */
+function takeBackUnsentPrompts(hub: Hub, chat: Chat): void {
+  const { id, unsentPrompts } = chat;
+  // Those of this run wait on.
+  if (!unsentPrompts || hub.messageQueues.has(id)) return;
+  hub.promptStash.set(id, joinPrompts(...unsentPrompts, hub.promptStash.get(id) ?? ''));
+  hub.savePromptStash();
+  chat.promptsReturnedAt = Date.now();
+  delete chat.unsentPrompts;
+  hub.projectManager.markChatForFullUpdate(id);
+  hub.saveProjects();
 }
 
 export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
@@ -69,8 +86,10 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
     if (this.promptStash.size < before) this.savePromptStash();
   },
   getRestorablePromptDraft(chatId) {
+    const chat = this.store.getChatById(chatId);
+    if (chat) takeBackUnsentPrompts(this, chat);
     const text = this.promptStash.get(chatId) ?? '';
-    if (!isLikelyStalePromptDraft(this.store.getChatById(chatId), text)) return text;
+    if (!isLikelyStalePromptDraft(chat, text)) return text;
     console.warn('[PROMPT_STASH] Removing stale prompt draft for chat:', chatId);
     this.promptStash.delete(chatId);
     this.markPromptStashDirty();

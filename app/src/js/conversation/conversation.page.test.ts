@@ -361,11 +361,6 @@ test.each([
   ['error', 'It broke', () => finish(a, 'error', { error: 'It broke' })],
   ['stopped', '', () => disconnect() && hub.stopInference()],
   ['disconnected', 'connection was lost', () => hub.messageSender.abandonTurn('a', 'disconnected')],
-  [
-    'expired',
-    '',
-    () => vi.advanceTimersByTime(12 * 3_600_000) && hub.messageSender.isActiveTurnInProgress('a'),
-  ],
   ['deleted', '', () => hub.messageSender.abandonTurn('a', 'deleted')],
 ])('a turn that is %s tells its end once, whoever else listens', async (reason, text, end) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -430,18 +425,49 @@ test('a held queue waits for every hold, and for what its holder sends', async (
   expect(sent()).toEqual(['one', 'mine', 'two']);
 });
 
-test('a queue that is let go without a connection goes on with the next one', async () => {
+test.each<[string, () => void]>([
+  [
+    'its hold is let go',
+    () => {
+      const release = hub.messageSender.holdQueue('a');
+      finish(a);
+      disconnect();
+      release();
+    },
+  ],
+  ['its turn is cut off', () => disconnect() && hub.messageSender.abandonTurn('a', 'disconnected')],
+  ['its turn is stopped', () => disconnect() && hub.stopInference()],
+])('without a connection, a queue goes on with the next one: %s', async (_case, end) => {
   type('one');
   type('two', 'queue');
-  const release = hub.messageSender.holdQueue('a');
-  finish(a);
-  disconnect();
-  release();
+  end();
   await Promise.resolve();
-  expect(queued()).toEqual(['two']);
+  expect([queued(), hub.isChatProcessing('a')]).toEqual([['two'], false]);
   Reflect.set(hub.wsManager, 'state', 'open');
   hub.messageSender.releaseOverdueQueues();
   expect(sent()).toEqual(['one', 'two']);
+});
+
+test('a night changes nothing: the turn can be stopped, and what waits behind it leaves then', () => {
+  type('one');
+  type('two', 'queue');
+  vi.setSystemTime(Date.now() + 13 * 3_600_000);
+  type('three', 'queue');
+  hub.stopInference();
+  finish(a, 'stopped');
+  expect([sent(), queued()]).toEqual([['one', 'stop', 'two'], ['three']]);
+});
+
+test('what waits in the queue is kept with its chat until it is sent, unless the user has not written it', () => {
+  type('one');
+  type('again', 'queue');
+  type('/compact', 'queue');
+  type('again', 'queue');
+  hub.submitAutoPromptToChat('Implement this approved plan', a);
+  expect(a.unsentPrompts).toEqual(['again', 'again']);
+  finish(a);
+  expect([a.unsentPrompts, texts(a)?.at(-1)]).toEqual([['again'], 'again']);
+  expect(hub.getRestorablePromptDraft('a')).toBe('');
 });
 
 test('the "done" behind an error still brings the session', () => {

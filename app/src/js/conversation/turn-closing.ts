@@ -22,7 +22,7 @@ export function closeStatus(hub: Hub, chatId: string | null): void {
   else hub.finalizeStatusInChat(chatId);
 }
 
-/** Ends a turn that no frame will end. `text` becomes its error card. The chat's queue is left as it is. */
+/** Ends a turn that no frame will end. `text` becomes its error card. The next queued prompt leaves after this task. */
 export function endTurnHere(hub: Hub, chatId: string, reason: TurnEndReason, text = ''): void {
   const request = hub.messageSender.settleInFlightOp(chatId, null);
   const chat = hub.store.getChatById(chatId);

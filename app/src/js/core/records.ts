@@ -71,6 +71,10 @@ export interface Chat extends ProviderSession {
   contextUsage: Record<string, unknown> | null;
   /** From a rewind until its edit is cancelled or something is sent. */
   editBackup?: EditBackup;
+  /** What the user has written and waits in the chat's queue. After the application has ended it goes to the composer. */
+  unsentPrompts?: string[];
+  /** When that happened last: a draft that repeats an earlier prompt has not been sent. */
+  promptsReturnedAt?: number;
   branchedFrom?: string;
   planModeState?: PlanModeState;
   reasoningLevel?: ReasoningLevel;
@@ -499,6 +503,8 @@ export interface QueuedPrompt {
   executionProvider?: ProviderId;
   executionModel?: string;
   userBubbleVariant?: string;
+  /** Written by the application, not by the user. */
+  isAutomatic?: boolean;
   queuedAt: number;
   [field: string]: unknown;
 }

@@ -11,8 +11,6 @@ export type TurnEndReason =
   | 'unsent'
   /** The connection was lost while it ran. Told when the next one opens. */
   | 'disconnected'
-  /** Nothing has been heard of it for half a day. */
-  | 'expired'
   /** Its chat is about to be deleted. */
   | 'deleted';
 

@@ -35,6 +35,7 @@ class FakeSocket {
 
 let link: WebSocketManager;
 let steps: string[];
+let finishBriefing: () => void;
 const emit = vi.fn();
 
 function step<Result>(name: string, result?: Result) {
@@ -98,7 +99,7 @@ beforeEach(async () => {
     sendDiscordPresence: step('presence'),
     sendAddQuorvexMCPServerPreference: step('add-mcp'),
     sendRenderStylePreference: step('style'),
-    sendMcpServersPreference: step('mcp'),
+    sendMcpServersPreference: step('mcp', new Promise<void>((resolve) => (finishBriefing = resolve))),
     maybePrewarmActiveCodexSession: step('prewarm'),
   };
   link = new WebSocketManager(hub as unknown as Hub);
@@ -159,7 +160,7 @@ test('a Retry that fails asks for a restart, until a connection opens', async ()
   expect(emit).toHaveBeenLastCalledWith(expect.objectContaining({ reason: 'modal_shown_after_retry' }));
 });
 
-test('a new connection ends the turns of the last one, then tells the helper what it must know', () => {
+test('a new connection ends the turns of the last one, then tells the helper what it must know', async () => {
   store.startProcessing('chat-1');
   store.startProcessing('chat-3');
   FakeSocket.last.open();
@@ -175,8 +176,13 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'skills',
     'prewarm',
     'save',
-    'next chat-2',
-    'overdue',
   ]);
+  // Turns need the MCP servers too.
+  steps = [];
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(steps).toEqual([]);
+  finishBriefing();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([steps, link.takesPrompts]).toEqual([['next chat-2', 'overdue'], true]);
   store.clearAllProcessing();
 });

@@ -1,5 +1,6 @@
 /** The page's one socket to the helper: keeps it open, and tells each new connection what it must know. */
 
+import { atMost } from '../core/at-most.ts';
 import type { ConnectionState, WebSocketManagerApi } from '../core/contracts/link.ts';
 import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
@@ -15,6 +16,8 @@ import { createLocalAPIWebSocket } from './local-api-auth.ts';
 const MODAL = 'connection-error-modal';
 const ATTEMPTS_BEFORE_MODAL = 3;
 const JITTER_MS = 150;
+/** A helper that is slow to say what it knows doesn't hold up the prompts that wait. */
+const BRIEFING_LIMIT_MS = 5000;
 
 /** Names the connection reports of this page load. */
 const PAGE_LOAD_ID = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
@@ -38,6 +41,8 @@ export class WebSocketManager implements WebSocketManagerApi {
   /** Failed attempts and dropped connections of this page load. */
   totalFailedAttempts = 0;
 
+  /** The socket whose helper has heard all that a turn needs. */
+  private briefed: WebSocket | null = null;
   private reconnectTimer: ReturnType<typeof setTimeout> | null = null;
   private reconnectDisabled = false;
   /** An attempt whose number is no longer current discards its socket. */
@@ -53,6 +58,10 @@ export class WebSocketManager implements WebSocketManagerApi {
         resolve();
       };
     });
+  }
+
+  get takesPrompts(): boolean {
+    return this.ws !== null && this.ws === this.briefed && this.ws.readyState === WebSocket.OPEN;
   }
 
   connect(): void {
@@ -183,18 +192,26 @@ export class WebSocketManager implements WebSocketManagerApi {
     hub.sendDiscordPresence();
     hub.sendAddQuorvexMCPServerPreference();
     hub.sendRenderStylePreference();
-    void hub.sendMcpServersPreference();
-    void hub.skillsManager.onHelperConnected();
+    const briefing = [hub.sendMcpServersPreference(), hub.skillsManager.onHelperConnected()];
     // A new connection usually means a new helper, without the warm sessions of the old one.
     hub.prewarmedChatIds.clear();
     hub.maybePrewarmActiveCodexSession();
     void checkHelperUpdate(hub.wsUrl);
     hub.projectManager.syncManager.retryFailedSave();
-
-    // What was typed while these chats were stopping starts now.
-    for (const chatId of stoppedChats) hub.messageSender.processNextQueued(chatId);
-    hub.messageSender.releaseOverdueQueues();
+    void this.takePrompts(briefing, stoppedChats);
     this.endStart();
+  }
+
+  /** What waits behind turns that ended without a connection starts once the helper knows what their turns need. */
+  private async takePrompts(briefing: Promise<void>[], stoppedChats: string[]): Promise<void> {
+    const socket = this.ws;
+    await atMost(Promise.allSettled(briefing), BRIEFING_LIMIT_MS);
+    // The next connection has a briefing of its own.
+    if (this.ws !== socket || this.state !== 'open') return;
+    this.briefed = socket;
+    const { messageSender } = this.hub;
+    for (const chatId of stoppedChats) messageSender.processNextQueued(chatId);
+    messageSender.releaseOverdueQueues();
   }
 
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */

@@ -109,6 +109,9 @@ function createAnswers(hub: TestHub): Answers {
     wsManager: {
       state: 'open',
       starting: null,
+      get takesPrompts() {
+        return hub.wsManager.state === 'open';
+      },
       ws: null,
       send(frame) {
         if (hub.wsManager.state !== 'open') return false;

@@ -71,7 +71,7 @@ function canStop(hub: Hub): boolean {
   const chatId = hub.activeChat?.id;
   if (!chatId) return false;
   return (
-    hub.messageSender.isActiveTurnInProgress(chatId, 'escape_stop') ||
+    hub.messageSender.isActiveTurnInProgress(chatId) ||
     hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
   );
 }

@@ -78,7 +78,6 @@ function clearWorkingStateForChat(hub: Hub, chat: Chat): void {
     if (isProcessing) hub.stopInference();
     else hub.hideStatus();
   } else if (isProcessing) {
-    hub.messageQueues.delete(chat.id);
     hub.wsManager.send({ type: 'stop', session_id: chat.id });
     endTurnHere(hub, chat.id, 'stopped');
   }

@@ -1,4 +1,5 @@
 /** Opening a chat, and what becomes of the one that is left. */
+import { joinPrompts } from '../../composer/prompt-drafts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { findProjectOfChat } from '../../core/project-of-chat.ts';
@@ -95,7 +96,8 @@ export class ChatActivation {
     const text = messageInput().value;
     if (!open) {
       // Written before this one could open.
-      if (text.trim() && !hub.promptStash.has(next.id)) hub.stashPromptDraft(next.id, text);
+      const draft = hub.promptStash.get(next.id) ?? '';
+      if (text.trim() && text !== draft) hub.stashPromptDraft(next.id, joinPrompts(draft, text));
       return;
     }
     const imageCount = hub.getComposerImages(open.id).length;

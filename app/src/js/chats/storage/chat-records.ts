@@ -21,6 +21,9 @@ export const textOrNull = (value: unknown): string | null =>
   typeof value === 'string' && value ? value : null;
 const booleanOrNull = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
 
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
 /** Every record is kept unchecked, since any version of ours may have written it. Other values are dropped. */
 function listOf<Entry extends object>(value: unknown): Entry[] {
   return Array.isArray(value) ? value.filter((entry): entry is Entry => isRecord(entry)) : [];
@@ -95,6 +98,7 @@ export function normalizeChatForRuntime(
     sourcecontrolState: mapOf(stored.sourcecontrolState),
     studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
     contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
+    ...('unsentPrompts' in stored && { unsentPrompts: textsOf(stored.unsentPrompts) }),
     ...('editBackup' in stored && { editBackup: readEditBackup(stored.editBackup, selection) }),
   };
   migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });

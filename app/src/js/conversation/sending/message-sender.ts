@@ -90,9 +90,8 @@ export class MessageSender implements MessageSenderApi {
 
   private dispatch(submission: Submission): void {
     const { content, images, chat, execution } = submission;
-    this.queue.pruneStaleQueuedMessages(chat.id);
     const turn = {
-      running: this.running.isRunning(chat.id, 'send_attempt'),
+      running: this.running.isRunning(chat.id),
       stopping: this.running.isStopping(chat.id),
     };
     // A command is a request of its own, never a word to the running turn.
@@ -160,8 +159,8 @@ export class MessageSender implements MessageSenderApi {
 
   // ---- the running turn, its stop and its end
 
-  isActiveTurnInProgress(chatId: string | null | undefined, reason = 'active_turn_check'): boolean {
-    return Boolean(chatId) && this.running.isRunning(chatId ?? '', reason);
+  isActiveTurnInProgress(chatId: string | null | undefined): boolean {
+    return Boolean(chatId) && this.running.isRunning(chatId ?? '');
   }
 
   stopInference(): void {
@@ -169,7 +168,7 @@ export class MessageSender implements MessageSenderApi {
   }
 
   waitForTurnEnd(chatId: string): Promise<void> {
-    if (!this.running.isRunning(chatId, 'wait_for_turn_end')) return Promise.resolve();
+    if (!this.running.isRunning(chatId)) return Promise.resolve();
     return new Promise((resolve) => {
       const unsubscribe = this.hub.store.turns.onEnded((end) => {
         if (end.chatId !== chatId) return;
@@ -265,10 +264,7 @@ export class MessageSender implements MessageSenderApi {
 
   private isBusy(chatId: string): boolean {
     return (
-      this.hub.isChatProcessing(chatId) ||
-      this.running.isStopping(chatId) ||
-      this.running.hasFreshProcessingTimestamp(chatId) ||
-      this.hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
+      this.running.isRunning(chatId) || this.hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
     );
   }
 

@@ -1,15 +1,15 @@
-/** Prompts that wait for their chat's turn to end. One leaves at a time. */
+/** Prompts that wait for their chat's turn to end. One leaves at a time, and none before the helper is ready for it. */
+import { findSlashCommand } from '../../composer/slash-commands.ts';
 import type { NewQueuedPrompt } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { QueuedPrompt } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
 import type { RunningTurns } from './running-turns.ts';
 import type { TurnRecords } from './turn-records.ts';
 
-export const STALE_QUEUE_MS = 12 * 60 * 60_000;
-
-/** A prompt without a time never expires. */
-function isStale(prompt: QueuedPrompt, now: number): boolean {
-  return Boolean(prompt.queuedAt) && now - prompt.queuedAt >= STALE_QUEUE_MS;
+/** What the user has written: neither a prompt of the application's own, nor a command, nor pictures alone. */
+function isWritten({ content, isAutomatic }: QueuedPrompt): boolean {
+  return !isAutomatic && content.trim() !== '' && !findSlashCommand(content);
 }
 
 export class PromptQueue {
@@ -17,23 +17,18 @@ export class PromptQueue {
     private readonly hub: Hub,
     private readonly turns: TurnRecords,
     private readonly running: RunningTurns,
-  ) {}
+  ) {
+    hub.store.turns.onEnded(({ chatId, byFrame }) => {
+      // Whoever ended the turn here may send first. After a frame its handler releases the next prompt.
+      if (!byFrame) queueMicrotask(() => this.resume(chatId));
+    });
+  }
 
   add(chatId: string, prompt: NewQueuedPrompt): boolean {
     if (!chatId || (!prompt.content && prompt.images.length === 0)) return false;
     const queue = this.hub.messageQueues.get(chatId) ?? [];
     this.replace(chatId, [...queue, { ...prompt, queuedAt: prompt.queuedAt ?? Date.now() }]);
     return true;
-  }
-
-  pruneStaleQueuedMessages(chatId: string): void {
-    const queue = this.hub.messageQueues.get(chatId);
-    if (!queue) return;
-    const now = Date.now();
-    const kept = queue.filter((prompt) => !isStale(prompt, now));
-    if (kept.length === queue.length) return;
-    console.warn(`[QUEUE] Dropped ${queue.length - kept.length} old prompts of ${chatId}`);
-    this.replace(chatId, kept);
   }
 
   hold(chatId: string): () => void {
@@ -46,19 +41,17 @@ export class PromptQueue {
   }
 
   releaseOverdue(): void {
-    for (const [chatId, { isQueueOverdue }] of this.turns.entries()) if (isQueueOverdue) this.resume(chatId);
+    for (const chatId of [...this.hub.messageQueues.keys()]) this.resume(chatId);
   }
 
-  /** Without a connection the prompt is better off where it is, until the next one opens. */
   private resume(chatId: string): void {
-    const isDue = this.isFree(chatId);
-    const isConnected = this.hub.wsManager.state === 'open';
-    this.turns.of(chatId).isQueueOverdue = isDue && !isConnected;
-    if (isDue && isConnected) this.releaseNext(chatId);
+    if (this.isFree(chatId)) this.releaseNext(chatId);
   }
 
   /** Starts a turn with one waiting prompt: the preferred chat's, else that of the first chat that is free. */
   releaseNext(preferredChatId: string | null): void {
+    // The prompt is better off where it is: the next connection takes it up.
+    if (!this.hub.wsManager.takesPrompts) return;
     const chatId = this.findFreeChat(preferredChatId);
     const [prompt, ...rest] = (chatId && this.hub.messageQueues.get(chatId)) || [];
     if (!chatId || !prompt) return;
@@ -95,9 +88,10 @@ export class PromptQueue {
 
   /** The chat has a prompt that may leave now. */
   private isFree(chatId: string): boolean {
-    this.pruneStaleQueuedMessages(chatId);
+    const chat = this.hub.store.getChatById(chatId);
     return (
-      !this.running.isRunning(chatId, 'process_next_queued') &&
+      !(chat && isUnwritableChat(chat)) &&
+      !this.running.isRunning(chatId) &&
       this.turns.of(chatId).queueHolds.size === 0 &&
       this.hub.messageQueues.has(chatId)
     );
@@ -106,6 +100,19 @@ export class PromptQueue {
   private replace(chatId: string, queue: QueuedPrompt[]): void {
     if (queue.length > 0) this.hub.messageQueues.set(chatId, queue);
     else this.hub.messageQueues.delete(chatId);
+    this.keepWritten(chatId, queue);
     this.hub.updateQueueIndicator();
+  }
+
+  /** In the chat's own record, where a prompt stands either here or in the timeline, whenever the application ends. */
+  private keepWritten(chatId: string, queue: QueuedPrompt[]): void {
+    const { hub } = this;
+    const chat = hub.store.getChatById(chatId);
+    const unsent = queue.filter(isWritten).map(({ content }) => content);
+    if (!chat || (unsent.length === 0 && !chat.unsentPrompts)) return;
+    if (unsent.length > 0) chat.unsentPrompts = unsent;
+    else delete chat.unsentPrompts;
+    hub.projectManager.markChatForFullUpdate(chatId);
+    hub.saveProjects();
   }
 }

@@ -116,7 +116,7 @@ export class Steering {
       });
     attempt.state = queued ? 'queued' : 'rejected';
     // When the turn has ended before its steer was rejected, no later end would release the text.
-    if (queued && !this.running.isRunning(chatId, 'steer_rejected')) this.queue.releaseNext(chatId);
+    if (queued && !this.running.isRunning(chatId)) this.queue.releaseNext(chatId);
     return { handled: true, queued, duplicate: false };
   }
 

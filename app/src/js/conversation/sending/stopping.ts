@@ -26,7 +26,7 @@ export class Stopping {
     hub.messageHandler.cancelDegenerationRetry(chatId);
     hub.routeRetryAutopilot.cancel();
     const cancelledRetry = hub.messageHandler.cancelClaudeMissingSessionRetry(chatId);
-    if (!this.running.isRunning(chatId, 'stop') || this.running.isStopping(chatId)) {
+    if (!this.running.isRunning(chatId) || this.running.isStopping(chatId)) {
       console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);
       return;
     }
@@ -106,10 +106,7 @@ export class Stopping {
     const clientSentAtMs = request?.clientSentAtMs ?? null;
     if (clientSentAtMs)
       hub.messageHandler.handle({ type: 'stopped', session_id: chatId, client_sent_at_ms: clientSentAtMs });
-    else {
-      endTurnHere(hub, chatId, 'stopped');
-      hub.messageSender.processNextQueued(chatId);
-    }
+    else endTurnHere(hub, chatId, 'stopped');
     record.localFinish = { at: Date.now(), clientSentAtMs };
     if (request) this.markTurnEndUnconfirmed(chatId);
   }

@@ -18,8 +18,6 @@ export interface TurnRecord {
   /** The newest requests that are over, for the frames that still echo them. */
   ended: LateTurnEnd[];
   queueHolds: Set<symbol>;
-  /** The last hold was let go while there was no connection. */
-  isQueueOverdue: boolean;
   /** The turn waits for the page's first connection or the managed route's runtime. The helper has nothing of it yet. */
   runtimeWait: AbortController | null;
   /** The request on the wire is a Codex compact. */
@@ -52,7 +50,6 @@ export class TurnRecords {
         lastSent: null,
         ended: [],
         queueHolds: new Set(),
-        isQueueOverdue: false,
         runtimeWait: null,
         compactsCodex: false,
         pendingStop: null,

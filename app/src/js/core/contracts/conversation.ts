@@ -86,7 +86,7 @@ export interface MessageSenderApi {
     options?: SendOptions,
   ): boolean;
   getExecutionSelection(provider: ProviderId | string, model: string): ExecutionSelection;
-  isActiveTurnInProgress(chatId: string | null | undefined, reason?: string): boolean;
+  isActiveTurnInProgress(chatId: string | null | undefined): boolean;
   stopInference(): void;
   updateButton(): void;
   /** False when there is neither text nor a picture to wait. */

@@ -11,6 +11,8 @@ export interface WebSocketManagerApi {
   readonly state: ConnectionState;
   /** Until the page's first connection is open or the user has been told that there is none; then null. */
   readonly starting: Promise<void> | null;
+  /** The helper is connected and has heard of the key, the MCP servers and the skills. */
+  readonly takesPrompts: boolean;
   connect(): void;
   /** The user's Retry. */
   forceReconnect(): void;

@@ -1,0 +1,68 @@
+/** What somebody has written is never thrown away. */
+import { afterEach, expect, test } from 'vitest';
+import { type AppRun, startRun } from './app-kit.ts';
+import { findProcesses } from './processes.ts';
+import { say } from './turn-steps.ts';
+
+let run: AppRun;
+
+afterEach(() => run?.close());
+
+const FOR_EVER = { prompt: 'for ever', steps: [say('I am at it.'), { until: 'stop' as const }] };
+
+const waitForDraft = (text: string) =>
+  run.page.waitForFunction(
+    (wanted) => document.querySelector<HTMLTextAreaElement>('#input-message')?.value === wanted,
+    {},
+    text,
+  );
+
+test('queued prompts stand in their composer after a restart, before what was begun there', async () => {
+  run = await startRun({ switches: { turns: [FOR_EVER, { prompt: 'gem', steps: [say('Gems too.')] }] } });
+  await run.ask('run for ever');
+  await run.waitForText('I am at it.');
+  // Like a draft that was sent.
+  await run.send('run for ever', 'Alt+Enter');
+  await run.send('a gem', 'Alt+Enter');
+  await run.page.type('#input-message', 'half a sen');
+  await run.restart();
+  const all = 'run for ever\n\na gem\n\nhalf a sen';
+  await waitForDraft(all);
+  await run.newChat();
+  await run.click('.chat-item:not(.active)');
+  await waitForDraft(all);
+  await run.restart();
+  await waitForDraft(all);
+});
+
+test('after a crash only what was not sent comes back', async () => {
+  const gem = { prompt: 'gem', steps: [say('Gems too.'), { until: 'stop' as const }] };
+  run = await startRun({ switches: { turns: [FOR_EVER, gem] } });
+  await run.ask('run for ever');
+  await run.waitForText('I am at it.');
+  for (const prompt of ['a gem', 'a gem']) await run.send(prompt, 'Alt+Enter');
+  await run.click('#btn-send');
+  await run.waitForText('Gems too.');
+  await run.page.evaluate('app.projectManager.syncManager.flushLocalSave()');
+  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
+  await run.application.ended;
+  await run.start();
+  // The crash may have come before the browser had noted which chat was open.
+  await run.click('.chat-item');
+  await waitForDraft('a gem');
+});
+
+test('a prompt behind a turn that a lost connection ended leaves with the next connection', async () => {
+  const cutOff = {
+    prompt: 'for ever',
+    steps: [say('I am at it.'), { until: 'steer' as const }, { close: 1011 }],
+  };
+  run = await startRun({ switches: { turns: [cutOff, { prompt: 'gem', steps: [say('Gems too.')] }] } });
+  await run.ask('run for ever');
+  await run.waitForText('I am at it.');
+  await run.send('a gem', 'Alt+Enter');
+  await run.send('now');
+  await run.waitForText('The connection was lost');
+  await run.waitForText('Gems too.');
+  expect(await run.page.$('#queue-indicator')).toBeNull();
+});
