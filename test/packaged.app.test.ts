@@ -1,5 +1,5 @@
 /** The files that the installers ship, from the entry that Electron loads. */
-import { execFileSync } from 'node:child_process';
+import { type ChildProcess, execFileSync } from 'node:child_process';
 import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -126,4 +126,45 @@ test('the page of the app origin runs a whole turn under its content policy', as
     application.host.kill('SIGTERM');
     await application.ended;
   }
+});
+
+test('with and without the app origin, after a crash too, the user finds the same drafts and settings', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'quorvex-installed-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+  const [resources, userData] = [join(home, 'resources'), join(home, 'quorvex')];
+  const peers = await startPeers({ userData, pageFolder: join(resources, 'packaged', 'src') });
+  onTestFinished(() => peers.close());
+  const { services } = peers;
+  const entry = await install(resources, services);
+  const env = { HOME: home, XDG_CONFIG_HOME: home, ANTHROPIC_API_KEY: 'unused' };
+
+  /** Does something in the page, and gives what that says. */
+  async function visit(isOnline: boolean, action: string, end: (host: ChildProcess) => void) {
+    peers.faults.app = isOnline ? [] : [{ route: '*', effect: 'bad-gateway' }];
+    const application = startApplication({ entry, userData, services, env });
+    try {
+      const page = await application.page();
+      if (!isOnline) {
+        await vi.waitFor(() => expect(application.log().match(/falling back to local/g)).toHaveLength(2));
+      }
+      const isThere = `location.protocol === '${isOnline ? 'http:' : 'file:'}' && globalThis.app?.projects.length > 0`;
+      await vi.waitFor(async () => expect(await page.evaluate(isThere)).toBe(true));
+      return await page.evaluate(action);
+    } finally {
+      end(application.host);
+      await application.ended;
+    }
+  }
+
+  const close = (host: ChildProcess) => void host.kill('SIGTERM');
+  const write = 'app.createNewChat(); app.stashPromptDraft(app.activeChat.id, "Written offline")';
+  await visit(false, write, close);
+  const choose = `app.settings.applyDiffTheme('quorvex'); [...app.promptStash.values()]`;
+  const crash = () => {
+    const browser = findProcesses(home).find(({ command }) => command.includes('--remote-debugging-pipe'));
+    process.kill(Number(browser?.pid), 'SIGKILL');
+  };
+  expect(await visit(true, choose, crash)).toEqual(['Written offline']);
+  const look = `[localStorage.getItem('quorvex_diff_theme'), ...app.promptStash.values()]`;
+  expect(await visit(false, look, close)).toEqual(['quorvex', 'Written offline']);
 });

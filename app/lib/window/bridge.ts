@@ -1,4 +1,5 @@
 /** The host's side of the bridge: every request of the page, who may make it and what answers it. */
+import { join } from 'node:path';
 import type { HostPlatform } from '../../platform/host-platform.ts';
 import { type BridgeRequests, REQUEST_CHANNELS } from '../../src/js/core/bridge.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
@@ -18,6 +19,7 @@ import { focusMainWindow, getMainWindow, isTrustedCaller, sendToPage } from './m
 import { openExternal } from './open-external.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
 import { confirmSaveBeforeExit, whenHandedOverFilesAreWritten } from './page-save.ts';
+import { createPageStorage } from './page-storage.ts';
 import { logRendererDiagnostic } from './renderer-log.ts';
 import { isWindows11 } from './window-effects.ts';
 
@@ -42,6 +44,7 @@ async function asResult<T>(
 }
 
 function createOperations(platform: HostPlatform, launch: Launch): Operations {
+  const pageStorage = createPageStorage(join(platform.app.getPath('userData'), 'quorvex-page-storage.json'));
   return {
     getWsUrl,
     getConfig: () => launch.config,
@@ -137,6 +140,8 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
     readSecrets,
     writeSecret,
     deleteSecret,
+    readPageStorage: () => pageStorage.read(),
+    changePageStorage: (changedAt, changes) => pageStorage.change(changedAt, changes),
     confirmSaveBeforeExit,
   };
 }

@@ -13,7 +13,7 @@ const running = new Set<Promise<unknown>>();
 const nameOf = (path: unknown): string => (typeof path === 'string' ? path : `(${typeof path})`);
 
 /** What the page asks of one file happens in the order of its requests, awaited or not. */
-async function onFile<T>(path: unknown, job: (path: string) => Promise<T>): Promise<T> {
+export async function onFile<T>(path: unknown, job: (path: string) => Promise<T>): Promise<T> {
   if (typeof path !== 'string' || path === '') throw new TypeError('The path must be a text');
   const result = inOrder(resolve(path), () => job(path));
   running.add(result);

@@ -1,5 +1,6 @@
 import { QuorvexApp } from './app.ts';
 import { openSecrets } from './core/secrets.ts';
+import { openSharedStorage } from './core/shared-storage.ts';
 import { showSecretNotStoredToast } from './settings/not-stored-toast.ts';
 import { coverWorkspaceOfNewUser } from './setup/setup-stage.ts';
 import { installGlobalRendererDiagnostics } from './wiring/error-reporter.ts';
@@ -15,7 +16,10 @@ async function start(): Promise<void> {
   // The window can be closed however long the start takes, and even when it fails.
   wireTitlebar();
   coverWorkspaceOfNewUser();
-  globalThis.app = new QuorvexApp(await openSecrets(showSecretNotStoredToast));
+  const [secrets] = await Promise.all([openSecrets(showSecretNotStoredToast), openSharedStorage()]);
+  // The other page may have seen the user through the setup.
+  coverWorkspaceOfNewUser();
+  globalThis.app = new QuorvexApp(secrets);
 }
 
 document.addEventListener('DOMContentLoaded', () => void start());

@@ -109,6 +109,12 @@ export interface SecretsSnapshot {
   secrets: Record<string, string>;
 }
 
+/** The page's local storage as the host keeps it; `changedAt` is 0 while there is no copy. */
+export interface PageStorage {
+  changedAt: number;
+  entries: Record<string, string>;
+}
+
 export interface BridgeRequests {
   getWsUrl(): string;
   getConfig(): HostConfig;
@@ -150,6 +156,9 @@ export interface BridgeRequests {
   readSecrets(): SecretsSnapshot;
   writeSecret(name: string, value: string): Result;
   deleteSecret(name: string): Result;
+  readPageStorage(): PageStorage;
+  /** A null deletes the entry. */
+  changePageStorage(changedAt: number, changes: Record<string, string | null>): Result;
   /** The answer to `save-before-exit`. */
   confirmSaveBeforeExit(): void;
 }
@@ -193,6 +202,8 @@ export const REQUEST_CHANNELS = Object.freeze({
   readSecrets: 'read-secrets',
   writeSecret: 'write-secret',
   deleteSecret: 'delete-secret',
+  readPageStorage: 'read-page-storage',
+  changePageStorage: 'change-page-storage',
   confirmSaveBeforeExit: 'confirm-save-before-exit',
 } as const satisfies Record<keyof BridgeRequests, string>);
 

@@ -61,6 +61,14 @@ export const KEYS = Object.freeze({
   opus48AnnouncementShown: 'quorvex_opus48_announcement_shown',
 });
 
+type Listener = (key: string, value: string | null) => void;
+let tellChange: Listener = () => {};
+
+/** The one listener hears of every change by this page; null stands for a deletion. */
+export function followStorage(listener: Listener): void {
+  tellChange = listener;
+}
+
 /** Null for an absent key, and when the storage can't be read. */
 export function getRaw(key: string): string | null {
   try {
@@ -83,7 +91,7 @@ export function getJSON(key: string, fallback: unknown): unknown {
 /** A choice that the storage refuses still holds for this run, so the refusal is only logged. */
 export function set(key: string, value: string | boolean): void {
   try {
-    localStorage.setItem(key, String(value));
+    write(key, String(value));
   } catch (error) {
     console.warn(`[STORAGE] Could not store ${key}:`, error);
   }
@@ -91,12 +99,18 @@ export function set(key: string, value: string | boolean): void {
 
 /** Throws when the storage refuses the write: a record may be too large, and its owner must know. */
 export function setJSON(key: string, value: unknown): void {
-  localStorage.setItem(key, JSON.stringify(value));
+  write(key, JSON.stringify(value));
+}
+
+function write(key: string, text: string): void {
+  localStorage.setItem(key, text);
+  tellChange(key, text);
 }
 
 export function remove(key: string): void {
   try {
     localStorage.removeItem(key);
+    tellChange(key, null);
   } catch (error) {
     console.warn(`[STORAGE] Could not remove ${key}:`, error);
   }

@@ -18,7 +18,7 @@ const PROVIDER_SCREENS: readonly SetupScreen[] = ['setup-install-screen', 'setup
 /** From the first paint on: a new user sees no workspace that is taken away a moment later. */
 export function coverWorkspaceOfNewUser(): void {
   skipFirstRunInDevelopment();
-  if (!isOnboardingComplete()) document.body.classList.add('is-onboarding');
+  document.body.classList.toggle('is-onboarding', !isOnboardingComplete());
 }
 
 export class SetupStage {

@@ -2,7 +2,7 @@
 import type { ChatCommitMetadata } from '../../core/contracts/chats.ts';
 import { asRecord, isRecord, readNumber, readText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
-import { getRaw, remove } from '../../core/storage.ts';
+import { getRaw, remove, setJSON } from '../../core/storage.ts';
 import { textOrNull } from '../storage/chat-records.ts';
 
 export const LOG_TAG = '[CHAT_SYNC_COMMIT]';
@@ -110,10 +110,9 @@ export function storePendingCommits(
 }
 
 function tryToStore(storageKey: string, records: object): boolean {
-  const text = JSON.stringify(records);
-  if (text.length > MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS) return false;
+  if (JSON.stringify(records).length > MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS) return false;
   try {
-    localStorage.setItem(storageKey, text);
+    setJSON(storageKey, records);
     return true;
   } catch {
     // Out of room: the caller has less to offer, or says so.

@@ -1,7 +1,7 @@
 /** A star pins a model together with the effort it has then. Each route has its own; they stay on this machine. */
 import type { Hub } from '../../core/hub.ts';
 import { isRecord, readList } from '../../core/outside-values.ts';
-import { getJSON } from '../../core/storage.ts';
+import { getJSON, setJSON } from '../../core/storage.ts';
 import type { MenuData, ModelOption } from './menu-data.ts';
 
 const STARRED_MODELS_STORAGE_KEY = 'quorvex_starred_models_v1';
@@ -36,7 +36,7 @@ export function readComposerStarredModels(hub: Hub): StarredModelPreset[] {
 function writeComposerStarredModels(hub: Hub, modeEntries: readonly StarredModelPreset[]): void {
   const others = readStoredEntries().filter(({ mode }) => mode !== modeOf(hub));
   try {
-    localStorage.setItem(STARRED_MODELS_STORAGE_KEY, JSON.stringify([...others, ...modeEntries]));
+    setJSON(STARRED_MODELS_STORAGE_KEY, [...others, ...modeEntries]);
   } catch (error) {
     console.warn('Failed to save starred models:', error);
   }

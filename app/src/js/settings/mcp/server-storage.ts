@@ -1,7 +1,7 @@
 /**
- * The list lies in local storage, the values of `env` and `headers` in protected storage. The page from the app origin and
- * its shipped copy have a list each but the same secrets, so a record names its secret by a random id: no list can reach
- * the other's.
+ * The list lies in local storage, the values of `env` and `headers` in protected storage. With an older host the page from
+ * the app origin and its shipped copy have a list each but the same secrets, so a record names its secret by a random id:
+ * no list can reach the other's.
  */
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { isRecord, readList, readRecord, readText } from '../../core/outside-values.ts';

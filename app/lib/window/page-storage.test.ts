@@ -1,0 +1,26 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { newFolder } from '../testing/new-folder.ts';
+import { createPageStorage } from './page-storage.ts';
+
+test('what the page changes and deletes outlasts the host, readable by the owner only', async () => {
+  const path = join(newFolder(), 'copy.json');
+  const storage = createPageStorage(path);
+  expect(await storage.read()).toEqual({ changedAt: 0, entries: {} });
+  // Nobody waits for the answer before the next change.
+  const changes = [{ a: '1', b: '2' }, { a: null, c: '3' }, { c: '4' }];
+  await Promise.all(changes.map((change, index) => storage.change(index + 1, change)));
+  expect(await createPageStorage(path).read()).toEqual({ changedAt: 3, entries: { b: '2', c: '4' } });
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+});
+
+test('a damaged copy counts as none, and is replaced by what the page then gives', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const path = join(newFolder(), 'copy.json');
+  writeFileSync(path, '{"changedAt":5,"entr');
+  const storage = createPageStorage(path);
+  expect(await storage.read()).toEqual({ changedAt: 0, entries: {} });
+  await storage.change(6, { a: '1' });
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ changedAt: 6, entries: { a: '1' } });
+});

@@ -1,0 +1,70 @@
+/** The host's copy of the page's local storage, of which the app origin's page and the shipped one have one each. */
+import { readFile } from 'node:fs/promises';
+import type { PageStorage, Result } from '../../src/js/core/bridge.ts';
+import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
+import { asRecord } from '../../src/js/core/outside-values.ts';
+import { parsePrivateJson } from '../system/private-json.ts';
+import { OWNER_ONLY, replaceFile } from '../system/replace-file.ts';
+import { onFile } from './page-files.ts';
+
+interface StorageCopy {
+  changedAt: number;
+  entries: Map<string, string>;
+}
+
+const isEntry = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string';
+
+/** An empty copy, for which the page gives its own whole set, stands in for one that can't be read. */
+async function load(path: string): Promise<StorageCopy> {
+  try {
+    const { changedAt, entries } = asRecord(parsePrivateJson(await readFile(path, 'utf8')));
+    const texts = Object.entries(asRecord(entries)).filter(isEntry);
+    return { changedAt: Number(changedAt) || 0, entries: new Map(texts) };
+  } catch (error) {
+    if (!isMissingPath(error)) console.error('[PAGE-STORAGE] Failed to read the copy:', errorMessage(error));
+    return { changedAt: 0, entries: new Map() };
+  }
+}
+
+export function createPageStorage(path: string) {
+  let loading: Promise<StorageCopy> | undefined;
+  let waitingChanges = 0;
+
+  const open = () => {
+    loading ??= load(path);
+    return loading;
+  };
+  const save = ({ changedAt, entries }: StorageCopy) =>
+    replaceFile(path, JSON.stringify({ changedAt, entries: Object.fromEntries(entries) }), OWNER_ONLY);
+
+  return {
+    read(): Promise<PageStorage> {
+      return onFile(path, async () => {
+        const { changedAt, entries } = await open();
+        return { changedAt, entries: Object.fromEntries(entries) };
+      });
+    },
+
+    /** A null deletes the entry. */
+    async change(changedAt: unknown, changes: unknown): Promise<Result> {
+      waitingChanges += 1;
+      try {
+        await onFile(path, async () => {
+          waitingChanges -= 1;
+          const copy = await open();
+          copy.changedAt = Number(changedAt) || 0;
+          for (const [key, value] of Object.entries(asRecord(changes))) {
+            if (typeof value === 'string') copy.entries.set(key, value);
+            else copy.entries.delete(key);
+          }
+          // The last of several that wait writes for all.
+          if (waitingChanges === 0) await save(copy);
+        });
+        return { success: true };
+      } catch (error) {
+        console.error('[PAGE-STORAGE] Failed to keep a change:', errorMessage(error));
+        return { success: false, error: errorMessage(error) };
+      }
+    },
+  };
+}
