@@ -115,7 +115,10 @@ function finishInput(input: Element): void {
 /** A picture that may not show at once becomes a link, which the purifier then reads like any other. */
 function finishPicture(picture: Element): void {
   const source = picture.getAttribute('src');
-  if (source === null || showsAtOnce(source, document.baseURI)) return;
+  if (source !== null && !showsAtOnce(source, document.baseURI)) replaceByLink(picture, source);
+}
+
+export function replaceByLink(picture: Element, source: string): void {
   const name = picture.getAttribute('alt')?.trim() || source;
   // No link can stand in another one.
   if (picture.closest('a')) picture.replaceWith(name);

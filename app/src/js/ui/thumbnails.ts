@@ -1,5 +1,6 @@
 /** Small pictures of files on the user's disk, for cards that are drawn again while their pictures stay. */
 import { el } from './dom.ts';
+import { keepPictureSize } from './picture-sizes.ts';
 
 export interface PictureOptions {
   /** The address under which the page can load a stored path; empty when there is none. */
@@ -9,14 +10,10 @@ export interface PictureOptions {
 
 /** Stands in an element of the class `thumb` or `chat-image`, which says so when the file is gone. */
 export function createThumbnail(source: string, alt: string): HTMLImageElement {
-  return el('img', {
-    class: source ? '' : 'is-missing',
-    // Before the address, or the picture loads at once.
-    loading: 'lazy',
-    src: source || undefined,
-    alt,
-    on: { error: (event) => event.currentTarget.classList.add('is-missing') },
-  });
+  // `loading` before the address, or the picture loads at once.
+  const picture = el('img', { loading: 'lazy', src: source || undefined, alt });
+  keepPictureSize(picture);
+  return picture;
 }
 
 /**

@@ -2,7 +2,9 @@
 import { openExternalUrl } from '../../core/community-links.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
-import { isOnAnotherComputer } from '../../ui/picture-addresses.ts';
+import { isOnAnotherComputer, showsAtOnce } from '../../ui/picture-addresses.ts';
+import { keepPictureSize } from '../../ui/picture-sizes.ts';
+import { replaceByLink } from '../../ui/sanitize.ts';
 
 const KNOWN_SCHEME = /^(?:data|file|https?):/i;
 const WEB_ADDRESS = /^https?:\/\//i;
@@ -41,7 +43,20 @@ export function isPreviewableImageLink(href: unknown): boolean {
   return PREVIEWABLE_IMAGE.test(address.trim());
 }
 
+/** Pictures come from where their links would lead, and files of this computer through the helper. */
+function showLocalPictures(hub: Hub, element: ParentNode): void {
+  for (const picture of element.querySelectorAll('img')) {
+    const address = normalizeMessageLinkHref(picture.getAttribute('src'));
+    const source = hub.normalizeLocalPreviewSrc(address);
+    if (showsAtOnce(source, document.baseURI)) {
+      picture.src = source;
+      keepPictureSize(picture);
+    } else replaceByLink(picture, address);
+  }
+}
+
 export function enhanceMessageLinks(hub: Hub, element: ParentNode): void {
+  showLocalPictures(hub, element);
   for (const link of element.querySelectorAll<HTMLAnchorElement>('a[href]')) {
     const address = normalizeMessageLinkHref(link.getAttribute('href'));
     if (!address) {

@@ -1,0 +1,73 @@
+/** Pictures of the user's disk, in replies and by themselves. */
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { TimelineItem } from '../../core/records.ts';
+import { ChatPage } from '../../testing/chat-page.ts';
+import { loadStyles } from '../../testing/load-styles.ts';
+import { toImageSource } from '../../ui/local-image-source.ts';
+
+let page: ChatPage;
+
+beforeAll(loadStyles);
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  page = new ChatPage();
+});
+
+afterEach(() => {
+  page.close();
+  vi.restoreAllMocks();
+});
+
+const say = (text: string) => page.receive(page.a, 'agent_text', { content: { text } });
+
+test('a picture of a reply comes from this computer through the helper, and from another one as a link', () => {
+  const local = ['/home/me/my shot.png', 'C:\\shots\\a.png', 'file:///home/me/a%23b.png'];
+  const far = [
+    '\\\\host\\a.png',
+    '//host/a.png',
+    '/%2Fhost/a.png',
+    'file:////host/a.png',
+    'file://host/a.png',
+  ];
+  say([...local, ...far].map((path) => `![shot](<${path}>)`).join('\n\n'));
+  const served = ['/home/me/my shot.png', 'C:/shots/a.png', '/home/me/a#b.png'];
+  expect(page.all('img').map((picture) => picture.getAttribute('src'))).toEqual(
+    served.map((path) =>
+      toImageSource(`file:///${path.split('/').map(encodeURIComponent).join('/')}`, location.origin),
+    ),
+  );
+  expect(page.texts('a')).toEqual(far.map(() => 'shot'));
+});
+
+async function paint(width: number, height: number): Promise<string> {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext('2d')?.fillRect(0, 0, width, height);
+  return URL.createObjectURL(await canvas.convertToBlob());
+}
+
+test.each([
+  ['of its own', (path: string) => ({ type: 'image', path, source: 'studio', caption: '' })],
+  ['of a reply', (path: string) => ({ type: 'assistant', content: `![shot](${path})` })],
+])('a picture %s keeps its height when its file is gone', async (_, picture) => {
+  const path = await paint(400, 290);
+  const base = { id: 'p', timestamp: 1 };
+  page.a.timeline = [
+    { ...base, ...picture(path) },
+    { ...base, id: 't', type: 'assistant', content: 'Below' },
+  ] as TimelineItem[];
+  const positionOfText = () => page.all('.message-content').at(-1)?.getBoundingClientRect().top;
+  const settled = (property: 'naturalWidth' | 'complete') =>
+    expect.poll(() => page.list.querySelector('img')?.[property]).toBeTruthy();
+  page.show(page.a);
+  await settled('naturalWidth');
+  const before = positionOfText();
+  URL.revokeObjectURL(path);
+  const failed = new Promise((resolve) => page.list.addEventListener('error', resolve, { capture: true }));
+  page.show(page.a);
+  expect(positionOfText()).toBe(before);
+  await failed;
+  expect(positionOfText()).toBe(before);
+  page.show(page.a);
+  expect(positionOfText()).toBe(before);
+});
