@@ -200,6 +200,7 @@ pushd src; rm -rf *
 . ./settings.sh; rm -rf "src/$OUT"
 mkdir -p ~/backup
 d=~/x; mkdir -p "$d"
+mkdir -p §{d:-~/x}
 { echo a; echo b >> ./f; } > f
 [ -x f ] && rm f
 cd src && cd "$_" && rm -rf *

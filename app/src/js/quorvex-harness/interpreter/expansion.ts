@@ -10,7 +10,7 @@ import type { ShellAssignment, ShellNode, ShellWord, SimpleCommand, WordPart } f
 import { expandVariables, trimFinal } from '../text.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { runSequence } from './execution.ts';
-import { FieldSplitter, type Piece } from './fields.ts';
+import { FIELDS_PER_PAUSE, FieldSplitter, type Piece } from './fields.ts';
 import { expandGlob, isFilePattern } from './globbing.ts';
 import { chosenWord, expandParam } from './parameters.ts';
 import { type ExpandedRedirect, expandRedirects } from './redirects.ts';
@@ -40,18 +40,19 @@ export async function expandWords(shell: ShellRunner, words: readonly ShellWord[
 /** The words that one word of the source becomes: split and matched with files where it isn't quoted. */
 export async function expandWordFields(shell: ShellRunner, word: ShellWord): Promise<string[]> {
   refuseHome(word);
-  const fields = new FieldSplitter(shell.env.get('IFS'));
+  const fields = new FieldSplitter(() => shell.yieldToUI(), shell.env.get('IFS'));
   for (const part of word.parts) await addPart(shell, part, fields, 'literal');
-  const expanded: string[][] = [];
+  const expanded: string[] = [];
   for (const [index, pieces] of fields.finish().entries()) {
-    if (index % 1_000 === 999) await shell.yieldToUI();
+    if (index % FIELDS_PER_PAUSE === 0 && index > 0) await shell.yieldToUI();
     const isPattern = !shell.flags.has('noglob') && isFilePattern(joinPieces(pieces, () => '_'));
     const matches = isPattern
       ? await expandGlob(shell, joinPieces(pieces, escapeGlob), shell.statement.isShown)
       : [];
-    expanded.push(matches.length > 0 ? matches : [joinPieces(pieces, String)]);
+    if (matches.length === 0) expanded.push(joinPieces(pieces, String));
+    for (const match of matches) expanded.push(match);
   }
-  return expanded.flat();
+  return expanded;
 }
 
 /** `bareText` says what unquoted text is: part of the source, or of the word that a parameter falls back to. */
@@ -64,17 +65,18 @@ async function addPart(
   if (listsArguments(part)) {
     for (const [index, argument] of shell.positional.entries()) {
       if (index > 0) fields.endField();
-      fields.add(argument, isQuoted(part) ? 'quoted' : 'expanded');
+      await fields.add(argument, isQuoted(part) ? 'quoted' : 'expanded');
     }
     return;
   }
   const chosen = part.type === 'var' && !part.quoted && chosenWord(shell, part);
   if (chosen) {
+    refuseHome(chosen);
     for (const inner of chosen.parts) await addPart(shell, inner, fields, 'expanded');
     return;
   }
   const origin = isQuoted(part) ? 'quoted' : part.type === 'bare' ? bareText : 'expanded';
-  fields.add(await expandPart(shell, part), origin);
+  await fields.add(await expandPart(shell, part), origin);
 }
 
 function listsArguments(part: WordPart): boolean {

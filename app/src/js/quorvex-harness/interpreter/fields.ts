@@ -9,6 +9,8 @@ export type Origin = 'quoted' | 'literal' | 'expanded';
 
 const BLANKS = ' \t\n';
 
+export const FIELDS_PER_PAUSE = 1_000;
+
 /** Makes fields of the texts of one word. `IFS` names the separators; blanks among them count once for each run. */
 export class FieldSplitter {
   private readonly fields: Piece[][] = [];
@@ -17,14 +19,18 @@ export class FieldSplitter {
   private endedByBlanks = false;
   private readonly separators: RegExp | undefined;
 
-  constructor(ifs = BLANKS) {
+  /** `pause` gives the page its turn: a whole file may be split. */
+  constructor(
+    private readonly pause: () => Promise<void>,
+    ifs = BLANKS,
+  ) {
     const setOf = (characters: string[]) => `[${characters.join('').replace(/[\\\]^-]/g, '\\$&')}]`;
     const blanks = setOf([...ifs].filter((character) => BLANKS.includes(character)));
     const others = setOf([...ifs].filter((character) => !BLANKS.includes(character)));
     if (ifs !== '') this.separators = new RegExp(`${blanks}*(${others})${blanks}*|${blanks}+`, 'gu');
   }
 
-  add(text: string, origin: Origin): void {
+  async add(text: string, origin: Origin): Promise<void> {
     if (origin !== 'expanded' || !this.separators) {
       this.extend(text, origin === 'quoted');
       return;
@@ -40,6 +46,7 @@ export class FieldSplitter {
         if (!this.endedByBlanks) this.fields.push([]);
         this.endedByBlanks = false;
       }
+      if (this.fields.length % FIELDS_PER_PAUSE === 0) await this.pause();
     }
     this.extend(text.slice(start), false);
   }
