@@ -12,7 +12,7 @@ import { startHost } from './main.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
 
 /** The first code to run: fixes folder, identity and crash reports, before anything else can depend on them. */
-export function bootstrap(platform: HostPlatform): void {
+export function bootstrap(platform: HostPlatform): Promise<void> {
   guardConsole();
   const source: LaunchSource = {
     argv: process.argv,
@@ -25,7 +25,7 @@ export function bootstrap(platform: HostPlatform): void {
   if (launch.config.isTest) console.log('[quorvex] Running in TEST mode');
   setIdentity(platform);
   startCrashReporter(platform, launch);
-  startHost({ platform, launch });
+  return startHost({ platform, launch });
 }
 
 function setUserDataFolder({ app }: HostPlatform, source: LaunchSource): void {

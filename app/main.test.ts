@@ -13,6 +13,7 @@ const helper = {
   ready: [true],
   duringPortCheck() {},
   duringWait() {},
+  whenStopped: () => Promise.resolve(),
 };
 const calls: string[] = [];
 
@@ -40,6 +41,7 @@ vi.mock('./lib/helper/helper-server.ts', () => ({
     return helper.ready.length > 1 ? helper.ready.shift() : helper.ready[0];
   },
   killHelperServer: () => void calls.push('kill'),
+  whenStopped: () => helper.whenStopped(),
 }));
 // Would spend a prompt of whoever runs the tests.
 vi.mock('./lib/agent-cli/claude-cli.ts', () => ({ setUserDataPath() {}, checkClaudeCLI: async () => {} }));
@@ -64,6 +66,7 @@ beforeEach(() => {
     ready: [true],
     duringPortCheck() {},
     duringWait() {},
+    whenStopped: () => Promise.resolve(),
   });
   calls.length = 0;
   platform = createTestPlatform(newFolder());

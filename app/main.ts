@@ -1,7 +1,7 @@
 /** The host's main module: start-up in its fixed order, reopening, and the one cleanup of every exit. */
 import dns from 'node:dns';
 import net from 'node:net';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import * as claudeCli from './lib/agent-cli/claude-cli.ts';
 import * as claudeManager from './lib/agent-cli/claude-manager.ts';
 import { endRunningCommands } from './lib/agent-cli/cli-command.ts';
@@ -13,12 +13,14 @@ import * as settingsStore from './lib/settings-store.ts';
 import * as leftoverRojo from './lib/studio/leftover-rojo.ts';
 import * as pluginInstaller from './lib/studio/plugin.ts';
 import * as rojo from './lib/studio/rojo.ts';
+import { clearClosingMark, markClosing, succeedClosing } from './lib/system/closing-mark.ts';
 import { handleExistingInstance, showPortTaken } from './lib/system/process-utils.ts';
 import * as secrets from './lib/system/secrets.ts';
 import * as updates from './lib/updates.ts';
 import { registerBridge } from './lib/window/bridge.ts';
 import { logGpuStatus } from './lib/window/gpu-status.ts';
 import * as mainWindow from './lib/window/main-window.ts';
+import { installMenu } from './lib/window/menu.ts';
 import * as openExternal from './lib/window/open-external.ts';
 import { holdUntilSaved, holdUntilWritten } from './lib/window/page-save.ts';
 import * as rendererLog from './lib/window/renderer-log.ts';
@@ -39,8 +41,11 @@ let cleanupDone = false;
 /** Until then a helper on this machine is somebody else's, which the cleanup would end by its name. */
 let ownsHelperPort = false;
 let reopening = false;
+let closingMark = '';
+let helperHasEnded = false;
 
-export function startHost(options: { platform: HostPlatform; launch: Launch }): void {
+/** Ends once the modules are set up, or this start has given way to an earlier one. */
+export async function startHost(options: { platform: HostPlatform; launch: Launch }): Promise<void> {
   ({ platform, launch } = options);
   const { app } = platform;
   preferIpv4();
@@ -54,14 +59,19 @@ export function startHost(options: { platform: HostPlatform; launch: Launch }): 
     console.log('Backdrop package is not available, using the standard window');
   }
 
-  if (!app.requestSingleInstanceLock()) {
-    app.quit();
-    return;
-  }
-  app.on('second-instance', mainWindow.focusMainWindow);
   const productToken = `QuorvexStudio/${VERSION}`;
   // The page reads the host's version from here.
   if (!app.userAgentFallback.includes(productToken)) app.userAgentFallback += ` ${productToken}`;
+
+  closingMark = join(app.getPath('userData'), 'closing');
+  const takeLock = () => app.requestSingleInstanceLock();
+  if (!takeLock() && !(await succeedClosing(closingMark, takeLock))) {
+    console.log('Quorvex Studio is running already; its window comes to the front.');
+    app.quit();
+    return;
+  }
+  clearClosingMark(closingMark);
+  app.on('second-instance', mainWindow.focusMainWindow);
   const ready = app.whenReady();
   initModules(ready);
   registerBridge(platform, launch);
@@ -123,6 +133,7 @@ async function onAppReady(): Promise<void> {
   if (cleanupDone) return;
   const { app } = platform;
   logPlatformState();
+  installMenu(platform, launch);
   initRuntimes();
   // A first run may take most of a minute, which nothing here waits for.
   claudeCli.checkClaudeCLI().catch((error) => {
@@ -142,10 +153,16 @@ async function onAppReady(): Promise<void> {
   if (cleanupDone) return;
   if (!ready) return failStart();
 
-  mainWindow.createMainWindow();
+  openMainWindow();
   setTimeout(updateManagedClis, 0);
   setTimeout(() => void updates.checkAppUpdate(VERSION), UPDATE_CHECK_DELAY_MS);
   app.on('activate', onActivate);
+}
+
+function openMainWindow(): void {
+  const window = mainWindow.createMainWindow();
+  // Elsewhere the application ends with its window.
+  if (process.platform !== 'darwin') window.on('close', () => markClosing(closingMark));
 }
 
 function logPlatformState(): void {
@@ -238,7 +255,7 @@ async function ensureHelperReadyForActivation(): Promise<boolean> {
 async function reopenWindow(): Promise<void> {
   const ready = await ensureHelperReadyForActivation();
   if (cleanupDone) return;
-  if (ready) mainWindow.createMainWindow();
+  if (ready) openMainWindow();
   else showStartFailure();
 }
 
@@ -257,9 +274,17 @@ function installExitHooks(): void {
     if (process.platform !== 'darwin') quit();
   });
   app.on('before-quit', (event) => {
+    markClosing(closingMark);
     // The page saves through the helper, which the cleanup stops.
     if (holdUntilSaved(mainWindow.getMainWindow(), event, quit) || holdUntilWritten(event, quit)) return;
     cleanupOnExit();
+    if (helperHasEnded) return;
+    // The next start would find it on its port.
+    event.preventDefault();
+    void helperServer.whenStopped().then(() => {
+      helperHasEnded = true;
+      quit();
+    });
   });
   app.on('will-quit', cleanupOnExit);
   process.on('exit', cleanupOnExit);

@@ -212,6 +212,14 @@ test('Tab goes round the page, which is no return to the window', async () => {
   expect(returns).not.toHaveBeenCalled();
 });
 
+test('the keys with which a browser closes or reloads a page do nothing', async () => {
+  const press = (key: object) =>
+    inPage(`dispatchEvent(new KeyboardEvent('keydown', { cancelable: true, ...${JSON.stringify(key)} }))`);
+  expect(await press({ key: 'w', ctrlKey: true })).toBe(false);
+  expect(await press({ key: 'R', ctrlKey: true })).toBe(false);
+  expect(await press({ key: 'w' })).toBe(true);
+});
+
 test('the path of a dropped folder is there while the page handles the drop', async () => {
   await inPage(`document.body.style.height = '100vh';
     addEventListener('dragover', (event) => event.preventDefault());

@@ -65,6 +65,20 @@ test('closing the window leaves no process behind', async () => {
   await vi.waitFor(() => expect(findProcesses(run.userData)).toEqual([]));
 });
 
+test('a start while the former application still closes begins after its end, and opens a window', async () => {
+  await run.setSwitches({ ignoreTermination: true });
+  await run.start();
+  const first = run.application;
+  await run.page.evaluate('shellBridge.close()').catch(() => {});
+  const second = run.launch();
+  await vi.waitFor(() => expect(second.log()).toContain('Starting Helper server'));
+  expect(first.host.exitCode).toBe(0);
+  await vi.waitFor(() => expect(second.log()).toContain('ws_open'));
+  expect(second.log()).not.toContain('Already Running');
+  await run.setSwitches({});
+  await run.quit();
+});
+
 test('a page killed in the first moments of its window comes back, twice in a row', async () => {
   run.launch();
   const killed: number[] = [];

@@ -5,6 +5,7 @@
 export interface HostPlatform {
   app: HostApp;
   BrowserWindow: HostWindowClass;
+  Menu: HostMenus;
   ipcMain: HostIpc;
   dialog: HostDialog;
   shell: HostShell;
@@ -66,6 +67,28 @@ export interface HostWindowOptions {
     devTools?: boolean;
     backgroundThrottling?: boolean;
   };
+}
+
+/** A role brings its label, its keys and what they do. */
+export interface HostMenuItem {
+  label?: string;
+  role?:
+    | 'appMenu'
+    | 'fileMenu'
+    | 'editMenu'
+    | 'windowMenu'
+    | 'toggleDevTools'
+    | 'resetZoom'
+    | 'zoomIn'
+    | 'zoomOut'
+    | 'togglefullscreen';
+  submenu?: HostMenuItem[];
+}
+
+interface HostMenus {
+  buildFromTemplate(items: HostMenuItem[]): object;
+  /** Its keys work in every window, also where no menu shows. Without this call the framework sets up its own. */
+  setApplicationMenu(menu: object | null): void;
 }
 
 interface HostWindowClass {

@@ -78,6 +78,7 @@ let supervision = new AbortController();
 let unexpectedRestartInFlight = false;
 /** Watchdog restarts since the helper was last ready. */
 let unexpectedRestartAttempt = 0;
+let stopping: Promise<void> = Promise.resolve();
 const intentionallyStoppedProcesses = new WeakSet<ChildProcess>();
 
 export function init(given: HelperOptions): void {
@@ -423,9 +424,15 @@ export function killHelperServer(): void {
     intentionallyStoppedProcesses.add(child);
     console.log('Killing Helper server PID:', child.pid);
     endProcessNow(child);
+    stopping = waitForProcessClose(child);
     clearHelperServerIfCurrent(child);
   }
   if (options) killManagedMCPSidecarsNow(getCachedBinaryPath());
+}
+
+/** Ends once the helper that the stop was for has gone, by force if it takes too long. */
+export function whenStopped(): Promise<void> {
+  return stopping;
 }
 
 /** Ends early at a stop; the caller then finds the signal set. */

@@ -209,6 +209,7 @@ export function createTestPlatform(folder: string): TestPlatform {
         platform.windows.push(this);
       }
     },
+    Menu: { buildFromTemplate: (items) => items, setApplicationMenu() {} },
     ipcMain: { handle: (channel, listener) => void handlers.set(channel, listener) },
     dialog: {
       async showOpenDialog() {

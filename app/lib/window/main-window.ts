@@ -115,7 +115,7 @@ function windowOptions(transparent: boolean): HostWindowOptions {
   return { ...common, ...buttons, vibrancy: 'under-window', visualEffectState: 'active' };
 }
 
-export function createMainWindow(): void {
+export function createMainWindow(): HostWindow {
   const transparent = getSetting('transparencyEnabled');
   console.log('=== Window Creation ===');
   console.log('Platform:', process.platform);
@@ -171,6 +171,7 @@ export function createMainWindow(): void {
   clearCaches(contents)
     .then(() => loadAppPage(window))
     .catch((error) => console.error('[WINDOW] Failed to load the page:', errorMessage(error)));
+  return window;
 }
 
 async function applyBackdrop(window: HostWindow): Promise<void> {

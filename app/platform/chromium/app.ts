@@ -70,9 +70,7 @@ export class ChromiumApp extends EventEmitter implements HostApp {
     return this.#gpuStatus;
   }
   requestSingleInstanceLock(): boolean {
-    const taken = takeInstanceLock(this.#userData, () => this.emit('second-instance'));
-    if (!taken) console.log('Quorvex Studio is running already; its window comes to the front.');
-    return taken;
+    return takeInstanceLock(this.#userData, () => this.emit('second-instance'));
   }
 
   /** The browser starts while the host brings up its helper, so that the window then opens at once. */

@@ -17,5 +17,4 @@ const platform = createChromiumPlatform({
   recordPath: env.QUORVEX_OPENED_LOG,
 });
 acceptDriver({ browser: platform.app.browser, quit: () => platform.app.quit() });
-bootstrap(platform);
-void signInForDevelopment();
+void bootstrap(platform).then(signInForDevelopment);

@@ -46,7 +46,11 @@ export function takeInstanceLock(folder: string, onSecondInstance: () => void): 
   if (holder && holder !== self && identify(holderPid) !== holder) unlinkSync(path);
   if (!tryToHold(path, self)) {
     process.off(WAKE_SIGNAL, onSecondInstance);
-    if (holderPid) process.kill(holderPid, WAKE_SIGNAL);
+    try {
+      if (holderPid) process.kill(holderPid, WAKE_SIGNAL);
+    } catch {
+      // It has just ended; whoever asks again gets the lock.
+    }
     return false;
   }
   process.on('exit', () => {

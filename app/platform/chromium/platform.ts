@@ -52,6 +52,8 @@ export function createChromiumPlatform(options: PlatformOptions): HostPlatform &
   return {
     app,
     BrowserWindow,
+    // The browser has the keys of the menu itself; the shim takes away those that no menu of ours has.
+    Menu: { buildFromTemplate: (items) => items, setApplicationMenu() {} },
     ipcMain: surroundings.ipc,
     dialog,
     shell: createShell({ recordPath }),

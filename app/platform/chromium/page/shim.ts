@@ -43,6 +43,7 @@ export function install({ names, platform, env }: ShimOptions) {
   Object.defineProperty(globalThis, names.fromHost, { value: receive });
 
   watchWindow(tell);
+  withholdBrowserKeys();
   interceptNewWindows((url) => tell({ kind: 'open', url }));
   learnPathsOfDroppedFiles(async (files) => {
     Object.defineProperty(globalThis, names.files, { value: files, configurable: true });
@@ -88,6 +89,14 @@ function watchWindow(tell: (message: PageMessage) => void): void {
   });
   addEventListener('resize', () => tell({ kind: 'window-changed' }));
   document.addEventListener('visibilitychange', () => tell({ kind: 'window-changed' }));
+}
+
+/** They close or reload the page. A window of the framework has only the keys of the application's menu. */
+function withholdBrowserKeys(): void {
+  addEventListener('keydown', (event) => {
+    const key = event.key.toLowerCase();
+    if (key === 'f5' || ((event.ctrlKey || event.metaKey) && 'rw'.includes(key))) event.preventDefault();
+  });
 }
 
 /** The browser would open them with tabs and address bar; the host decides what becomes of them. */

@@ -1,0 +1,39 @@
+/**
+ * While the application closes, its page may still save for seconds, and the framework's lock still stands. A start that
+ * comes then must not take it for one that has a window to show. This file in the user-data folder tells them apart.
+ */
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorMessage } from '../../src/js/core/errors.ts';
+
+/** More than page, files and helper are given together. */
+const CLOSING_LIMIT_MS = 20_000;
+const LOCK_POLL_MS = 100;
+
+/** Stays for whoever starts next, who may look only after this process has ended. */
+export function markClosing(path: string): void {
+  try {
+    writeFileSync(path, '');
+  } catch (error) {
+    console.warn('Failed to mark the application as closing:', errorMessage(error));
+  }
+}
+
+/** For the one that holds the lock now. */
+export function clearClosingMark(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch (error) {
+    console.warn('Failed to remove the mark of the last close:', errorMessage(error));
+  }
+}
+
+/** Whether the lock could be taken over from an application that was closing. */
+export async function succeedClosing(path: string, takeLock: () => boolean): Promise<boolean> {
+  const deadline = Date.now() + CLOSING_LIMIT_MS;
+  while (existsSync(path) && Date.now() < deadline) {
+    await delay(LOCK_POLL_MS);
+    if (takeLock()) return true;
+  }
+  return false;
+}
