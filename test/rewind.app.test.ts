@@ -1,5 +1,6 @@
 /** A rewind in the whole application, judged by the bytes of the game's scripts. */
-import { cp, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ensureStudioGame } from '../peers/shared/studio-game.ts';
@@ -79,23 +80,74 @@ test.each([CLAUDE, CODEX])(
   },
 );
 
+interface SyncedEdit {
+  localPath: string;
+  originalContent: string;
+  editedContent: string;
+}
+
+const syncedEdit = (folder: string, edit: SyncedEdit) => ({
+  send: {
+    type: 'script_diff',
+    path: relative(folder, edit.localPath),
+    isFileSync: true,
+    chatMessageIndex: 0,
+    ...edit,
+  },
+});
+
+test('a split script, a tool and a file in another encoding come back whole; what has moved is left', async () => {
+  const folder = join(run.userData, 'obby');
+  const [shop, init, tool, latin] = ['Shop.luau', 'Shop/init.luau', 'tool.luau', 'latin.luau'].map((name) =>
+    join(folder, name),
+  ) as [string, string, string, string];
+  const inLatin = Buffer.from('-- größe\nreturn 2', 'latin1');
+  await mkdir(join(folder, 'Shop'), { recursive: true });
+  await writeFile(init, 'return 2');
+  await writeFile(tool, 'print(1)', { mode: 0o755 });
+  await writeFile(latin, inLatin);
+  const edits = [
+    { localPath: init, originalContent: '', editedContent: 'return 2' },
+    { localPath: shop, originalContent: 'return 1', editedContent: '' },
+    { localPath: tool, originalContent: '', editedContent: 'print(1)' },
+    { localPath: latin, originalContent: '-- größe\nreturn 1', editedContent: '-- größe\nreturn 2' },
+  ];
+  const steps = [...edits.map((edit) => syncedEdit(folder, edit)), { end: { type: 'done' } }];
+  await run.setSwitches({ pace: 0, turns: [{ steps }] });
+  await openChat(run, CLAUDE);
+  await run.send('Split the shop');
+  await run.waitForTurn('over');
+
+  await revertTo(run, 0);
+  await run.waitForText('latin.luau', '#app-alert-modal');
+  await run.page.keyboard.press('Enter');
+  expect((await readdir(folder)).sort()).toEqual(['Shop.luau', 'latin.luau']);
+  expect(await readFile(latin)).toEqual(inLatin);
+  await cancelEdit();
+  expect((await readdir(folder, { recursive: true })).sort()).toEqual([
+    'Shop',
+    'Shop/init.luau',
+    'latin.luau',
+    'tool.luau',
+  ]);
+  expect((await stat(tool)).mode & 0o777).toBe(0o755);
+
+  await rename(folder, `${folder}-2`);
+  await revertTo(run, 0);
+  await run.waitForText('Shop/init.luau', '#app-alert-modal');
+  await run.page.keyboard.press('Enter');
+  await cancelEdit();
+  expect(existsSync(folder)).toBe(false);
+});
+
 test('a running turn in a synced folder is stopped first; its new file goes, and a blank one stays', async () => {
   const folder = join(run.userData, 'synced');
   await cp(game, folder, { recursive: true });
   const paths = { blank: join(folder, 'Blank.luau'), late: join(folder, 'Late.luau') };
   await writeFile(paths.blank, '\r\n');
   const before = await bytesOf(folder);
-  const diff = (localPath: string, originalContent: string, editedContent: string) => ({
-    send: {
-      type: 'script_diff',
-      path: relative(folder, localPath),
-      localPath,
-      isFileSync: true,
-      originalContent,
-      editedContent,
-      chatMessageIndex: 0,
-    },
-  });
+  const diff = (localPath: string, originalContent: string, editedContent: string) =>
+    syncedEdit(folder, { localPath, originalContent, editedContent });
   const text = '\uFEFF-- grüße 🪙\r\nreturn 1';
   await Promise.all([writeFile(paths.blank, ''), writeFile(paths.late, text)]);
   const after = await bytesOf(folder);

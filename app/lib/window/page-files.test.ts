@@ -33,6 +33,27 @@ test('replacing a file keeps its mode and the link that leads to it, and leaves 
   expect(readdirSync(folder).sort()).toEqual(['build.sh', 'link']);
 });
 
+test('a file tells what a text of it leaves out: other encodings, and whether it can be run', async () => {
+  const folder = newFolder();
+  const [latin, tool] = [join(folder, 'latin.luau'), join(folder, 'tools', 'tool.luau')];
+  writeFileSync(latin, Buffer.from('-- größe', 'latin1'));
+  expect(await readFile(latin)).toMatchObject({ success: true, isUtf8: false });
+  await writeFile(tool, '#!/usr/bin/env lune', true);
+  expect(await readFile(tool)).toEqual({ success: true, content: '#!/usr/bin/env lune', isExecutable: true });
+  expect(statSync(tool).mode & 0o111).toBe((statSync(tool).mode & 0o444) >> 2);
+});
+
+test('a folder goes with its last file only when that is asked for', async () => {
+  const folder = newFolder();
+  const paths = ['Kept/init.luau', 'Shop/init.luau', 'Shop/Price.luau'].map((name) => join(folder, name));
+  for (const path of paths) await writeFile(path, 'return 1');
+  await deleteFile(paths[0]);
+  await deleteFile(paths[1], true);
+  expect(readdirSync(folder).sort()).toEqual(['Kept', 'Shop']);
+  await deleteFile(paths[2], true);
+  expect(readdirSync(folder)).toEqual(['Kept']);
+});
+
 test('the file that carries the account key to the Studio plugin is for its owner only', async () => {
   const path = join(newFolder(), 'quorvex-plugin-bootstrap.json');
   await writeFile(path, '{}');

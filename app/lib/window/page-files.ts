@@ -1,6 +1,7 @@
 /** The file operations that the page asks for. They never fail outward: every error becomes a result. */
-import { readFile as read, stat, unlink } from 'node:fs/promises';
-import { basename, resolve } from 'node:path';
+import { isUtf8 } from 'node:buffer';
+import { chmod, readFile as read, rmdir, stat, unlink } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
 import type { FileReadResult, Result } from '../../src/js/core/bridge.ts';
 import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
@@ -25,12 +26,18 @@ export function pendingFileWork(): Promise<unknown> | null {
   return running.size > 0 ? Promise.allSettled(running) : null;
 }
 
-export async function writeFile(path: unknown, text: unknown): Promise<Result> {
+const EXECUTE_BITS = 0o111;
+
+export async function writeFile(path: unknown, text: unknown, isExecutable?: unknown): Promise<Result> {
   try {
     if (typeof text !== 'string') throw new TypeError('The content of a file must be a text');
-    await onFile(path, (file) => {
+    await onFile(path, async (file) => {
       const holdsAccountKey = basename(file) === PLUGIN_BOOTSTRAP_STATE_FILE;
-      return replaceFile(file, text, holdsAccountKey ? OWNER_ONLY : undefined);
+      await replaceFile(file, text, holdsAccountKey ? OWNER_ONLY : undefined);
+      if (isExecutable !== true) return;
+      const { mode } = await stat(file);
+      // For whoever may read it.
+      await chmod(file, mode | ((mode >> 2) & EXECUTE_BITS));
     });
     console.log(`[WRITE-FILE] Successfully wrote: ${nameOf(path)}`);
     return { success: true };
@@ -40,9 +47,13 @@ export async function writeFile(path: unknown, text: unknown): Promise<Result> {
   }
 }
 
-export async function deleteFile(path: unknown): Promise<Result> {
+export async function deleteFile(path: unknown, withFolder?: unknown): Promise<Result> {
   try {
-    await onFile(path, unlink);
+    await onFile(path, async (file) => {
+      await unlink(file);
+      // Fails while anything is in it.
+      if (withFolder === true) await rmdir(dirname(file)).catch(() => {});
+    });
     console.log(`[DELETE-FILE] Successfully deleted: ${nameOf(path)}`);
     return { success: true };
   } catch (error) {
@@ -57,7 +68,15 @@ export async function deleteFile(path: unknown): Promise<Result> {
 
 export async function readFile(path: unknown): Promise<FileReadResult> {
   try {
-    return { success: true, content: await onFile(path, (file) => read(file, 'utf8')) };
+    return await onFile(path, async (file) => {
+      const [bytes, { mode }] = await Promise.all([read(file), stat(file)]);
+      return {
+        success: true,
+        content: bytes.toString('utf8'),
+        ...(!isUtf8(bytes) && { isUtf8: false }),
+        ...((mode & EXECUTE_BITS) !== 0 && { isExecutable: true }),
+      };
+    });
   } catch (error) {
     if (isMissingPath(error)) return { success: false, error: 'File not found', notFound: true };
     console.error(`[READ-FILE] Failed to read ${nameOf(path)}:`, error);

@@ -15,7 +15,9 @@ export interface HostConfig {
 }
 
 export type FileReadResult =
-  { success: true; content: string } | { success: false; error: string; notFound?: true };
+  /** `isUtf8` false: the text isn't all that the file holds. */
+  | { success: true; content: string; isUtf8?: false; isExecutable?: true }
+  | { success: false; error: string; notFound?: true };
 
 export interface ClaudeCliStatus {
   installed: boolean;
@@ -147,8 +149,9 @@ export interface BridgeRequests {
   startRojo(projectDir: string): RojoStartResult;
   stopRojo(): Result<{ running: false }>;
   getRojoStatus(): RojoStatus;
-  writeFile(path: string, text: string): Result;
-  deleteFile(path: string): Result;
+  writeFile(path: string, text: string, isExecutable?: boolean): Result;
+  /** `withFolder`: its folder too, if nothing else is in it. */
+  deleteFile(path: string, withFolder?: boolean): Result;
   readFile(path: string): FileReadResult;
   isDirectory(path: string): boolean;
   getUserDataPath(): string;

@@ -69,6 +69,8 @@ export interface Chat extends ProviderSession {
   studioErrors: unknown[];
   /** Older form of a usage reading; moved into `activities` when the chat is loaded. */
   contextUsage: Record<string, unknown> | null;
+  /** What `diffs` can't tell of scripts in Studio: the last change by a rewind, or by an edit that is gone. */
+  scriptChanges?: ScriptChange[];
   /** From a rewind until its edit is cancelled or something is sent. */
   editBackup?: EditBackup;
   /** What the user has written and waits in the chat's queue. After the application has ended it goes to the composer. */
@@ -446,9 +448,29 @@ export interface DiffRollbackEntry {
   localPath?: string | null;
   scriptType?: string;
   isFileSync?: boolean;
-  /** What another chat had made of the script in Studio when a Cancel left it so. */
-  laterText?: string;
   [field: string]: unknown;
+}
+
+export interface ScriptChange {
+  scriptPath: string;
+  before: string;
+  after: string;
+  timestamp: number;
+}
+
+/** Null for a file that isn't there. */
+export type ScriptText = string | null;
+
+/** What a rewind has done to a script, until its edit is cancelled or something is sent. */
+export interface ScriptRevert {
+  /** When the first revert began. */
+  since: number;
+  found: ScriptText;
+  written: ScriptText;
+  /** What a second revert found instead of what the first had written. */
+  foundLater?: ScriptText;
+  /** The found file could be run. */
+  isExecutable?: boolean;
 }
 
 /** All that it takes to undo a chat's rewinds. */
@@ -459,13 +481,10 @@ export interface EditBackup {
   draft?: string;
   deletedTimeline: TimelineItem[];
   deletedDiffs: DiffRollbackEntry[];
-  /** Paths of the scripts that the rewind reverts, and of those for which that may have failed. */
-  revertedScripts: string[];
+  /** By path. Absent until the rewind takes scripts back. */
+  reverts?: Record<string, ScriptRevert>;
+  /** Paths of the scripts that were to be taken back, and may not have been. */
   unrestoredScripts: string[];
-  /** Texts of scripts that were changed by hand or in another chat after this chat last edited them. */
-  laterTexts: Record<string, string>;
-  /** Texts that other chats have written into reverted scripts in Studio since. */
-  newerTexts: Record<string, string>;
   previousModel: string;
   previousContextUsage: Chat['contextUsage'];
   previousActivities: ChatActivity[];

@@ -1,9 +1,14 @@
 /** The two stored forms of a script edit: the compact item of the timeline, and the whole texts kept for a rollback. */
 import { readRecord, readText } from '../core/outside-values.ts';
-import type { Chat, TimelineItem } from '../core/records.ts';
+import type { Chat, DiffRollbackEntry, TimelineItem } from '../core/records.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
 
 const DIFF_ROLLBACK_CAP = 200;
+
+/** Names the place that an entry is written to. */
+export function scriptKey({ isFileSync, localPath, scriptPath }: DiffRollbackEntry): string {
+  return (isFileSync && localPath) || scriptPath;
+}
 
 const signText = (text: string): string =>
   `${hashStringInto(EMPTY_TEXT_HASH, text).toString(36)}-${text.length}`;

@@ -205,7 +205,6 @@ function createAnswers(hub: TestHub): Answers {
     },
     messageEditor: {
       isEditing: ({ editBackup }) => Boolean(editBackup),
-      findBackup: ({ editBackup }) => editBackup,
       isWritingScripts: () => false,
     },
     messageHandler: {

@@ -1,9 +1,10 @@
 /** Reads projects and chats of any earlier version into the records that the page works with. */
 import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
 import { isRecord } from '../../core/outside-values.ts';
-import type { Chat, EditBackup, ProviderId } from '../../core/records.ts';
+import type { Chat, EditBackup, ProviderId, ScriptRevert } from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { normalizeModelProvider } from '../../models/model-catalog.ts';
+import { readEarlierEdit } from './earlier-edits.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -99,8 +100,15 @@ export function normalizeChatForRuntime(
     studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
     contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
     ...('unsentPrompts' in stored && { unsentPrompts: textsOf(stored.unsentPrompts) }),
+    ...('scriptChanges' in stored && { scriptChanges: listOf(stored.scriptChanges) }),
     ...('editBackup' in stored && { editBackup: readEditBackup(stored.editBackup, selection) }),
   };
+  if (isRecord(stored.editBackup) && 'revertedScripts' in stored.editBackup && chat.editBackup) {
+    const { deletedDiffs } = chat.editBackup;
+    const { reverts, changes } = readEarlierEdit(stored.editBackup, deletedDiffs, chat.updatedAt);
+    Object.assign(chat.editBackup, { reverts });
+    chat.scriptChanges = changes;
+  }
   migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
   return { chat, changed: shrinkChat(chat) };
 }
@@ -114,10 +122,8 @@ function readEditBackup(stored: unknown, selection: CurrentSelection): EditBacku
     draft: typeof stored.draft === 'string' ? stored.draft : undefined,
     deletedTimeline: listOf(stored.deletedTimeline),
     deletedDiffs: listOf(stored.deletedDiffs),
-    revertedScripts: paths(stored.revertedScripts),
     unrestoredScripts: paths(stored.unrestoredScripts),
-    laterTexts: mapOf(stored.laterTexts),
-    newerTexts: mapOf(stored.newerTexts),
+    ...(isMap<ScriptRevert>(stored.reverts) && { reverts: stored.reverts }),
     wasPlanning: stored.wasPlanning === true,
     previousModel: text(stored.previousModel, ''),
     previousContextUsage: isRecord(stored.previousContextUsage) ? stored.previousContextUsage : null,

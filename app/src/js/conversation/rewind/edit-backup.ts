@@ -1,5 +1,6 @@
 /** What a rewind takes out of a chat's record, and the two ways in which that ends: put back, or given up. */
-import type { Chat, DiffRollbackEntry, EditBackup, UserItem } from '../../core/records.ts';
+import type { Chat, DiffRollbackEntry, EditBackup, ScriptChange, UserItem } from '../../core/records.ts';
+import { scriptKey } from '../../models/diff-storage.ts';
 import { looksLikeSteer, wholeTimeline } from '../../timeline/turns/turns.ts';
 
 export interface EditedMessage {
@@ -13,11 +14,6 @@ export function findMessage(chat: Chat, messageIndex: number): EditedMessage | n
   const timeline = chat.timeline ?? [];
   const item = timeline.filter((candidate) => candidate.type === 'user')[messageIndex];
   return item ? { item, messageIndex, timelineIndex: timeline.indexOf(item) } : null;
-}
-
-/** Names the place that an entry is written to. */
-export function scriptKey({ isFileSync, localPath, scriptPath }: DiffRollbackEntry): string {
-  return (isFileSync && localPath) || scriptPath;
 }
 
 function follows(entry: DiffRollbackEntry, { item, messageIndex }: EditedMessage): boolean {
@@ -46,10 +42,7 @@ export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): 
     previousContextUsage: chat.contextUsage,
     previousActivities: [...(chat.activities ?? [])],
     wasPlanning: chat.planModeState?.active,
-    revertedScripts: [],
     unrestoredScripts: [],
-    laterTexts: {},
-    newerTexts: {},
     ...chat.editBackup,
     messageIndex: message.messageIndex,
     deletedTimeline: timeline.slice(message.timelineIndex + 1),
@@ -83,10 +76,51 @@ export function applyBackup(chat: Chat, backup: EditBackup, message: EditedMessa
     chat.contextUsage = backup.previousContextUsage;
     chat.activities = backup.previousActivities;
     Object.assign(chat, backup.codexRewind);
+    // By this other chats find what it knows of scripts.
+    chat.updatedAt = Math.max(
+      chat.updatedAt,
+      ...(chat.scriptChanges ?? []).map(({ timestamp }) => timestamp),
+    );
   } else if (backup.codexRewind) {
     // Thread and readings belong to the model that the user has left meanwhile.
     chat.codexCompactedTimelineIndex = backup.codexRewind.codexCompactedTimelineIndex;
   }
+}
+
+/** All that the chat knows of a script in Studio, oldest first. */
+export function changesOf(
+  { diffs, editBackup, scriptChanges = [] }: Chat,
+  scriptPath: string,
+): ScriptChange[] {
+  const edits = [...(editBackup?.deletedDiffs ?? []), ...diffs].flatMap((entry) =>
+    entry.isFileSync || entry.scriptPath !== scriptPath ? [] : changeOf(entry),
+  );
+  const kept = scriptChanges.filter((change) => change.scriptPath === scriptPath);
+  return [...edits, ...kept].toSorted((one, other) => one.timestamp - other.timestamp);
+}
+
+function changeOf({
+  scriptPath,
+  originalContent,
+  editedContent,
+  timestamp = 0,
+}: DiffRollbackEntry): ScriptChange {
+  return { scriptPath, before: originalContent, after: editedContent, timestamp };
+}
+
+/** In place of what the chat has kept of the script since a time. What stood there before all that still counts. */
+export function keepChange(chat: Chat, change: ScriptChange, since = 0): void {
+  const { scriptPath } = change;
+  const [first = change] = changesOf(chat, scriptPath).filter(({ timestamp }) => timestamp >= since);
+  forgetChanges(chat, scriptPath, since);
+  chat.scriptChanges = [...(chat.scriptChanges ?? []), { ...change, before: first.before }];
+}
+
+export function forgetChanges(chat: Chat, scriptPath: string, since: number): void {
+  const kept = chat.scriptChanges?.filter(
+    (change) => change.scriptPath !== scriptPath || change.timestamp < since,
+  );
+  chat.scriptChanges = kept?.length ? kept : undefined;
 }
 
 /** The rewind is final. The provider's session goes too: it still holds the deleted messages. */
@@ -96,6 +130,11 @@ export function discardBackup(chat: Chat, backup: EditBackup): void {
     const unrestored = backup.deletedDiffs.filter((entry) =>
       backup.unrestoredScripts.includes(scriptKey(entry)),
     );
+    // What the game keeps of these edits, or has instead, other chats are to know.
+    for (const { isFileSync, scriptPath } of backup.deletedDiffs) {
+      const last = isFileSync ? undefined : changesOf(chat, scriptPath).at(-1);
+      if (last) keepChange(chat, last);
+    }
     const late = chat.diffs.filter((entry) => follows(entry, message));
     // Their turns are gone. Under the edited message's number, the next rewind to it takes them back.
     const kept = [...unrestored, ...late].map((entry) => ({
@@ -118,6 +157,7 @@ const CHANGED_BY_SENDING = [
   'activities',
   'contextUsage',
   'editBackup',
+  'scriptChanges',
   'claudeSessionId',
   'turnCheckpoints',
   'codexThreadId',

@@ -8,7 +8,7 @@ import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
-import type { Chat, EditBackup } from '../../core/records.ts';
+import type { Chat } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
 import { findById } from '../../ui/dom.ts';
@@ -23,7 +23,6 @@ import {
   rememberChat,
 } from './edit-backup.ts';
 import { EditBox } from './edit-box.ts';
-import { noteScriptWrite } from './later-texts.ts';
 import {
   describeEdit,
   reportNoRewind,
@@ -33,6 +32,7 @@ import {
 } from './notices.ts';
 import { hideRewindModal, showChoiceLoading, showRewindModal } from './rewind-dialog.ts';
 import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
+import { noteInOpenEdits } from './studio-scripts.ts';
 
 /** From the click on "Edit from here" until the edit is open. */
 interface PendingEdit {
@@ -48,25 +48,22 @@ interface OpenEdit {
   releaseQueue(): void;
 }
 
-/** How an edit that a turn has ended goes on, should the turn never leave. */
-interface Reopening {
-  backup: EditBackup | undefined;
-  reopen(failure: string): void;
-}
+/** Goes on with an edit that a turn has ended, should the turn never leave. */
+type Reopen = (failure: string) => void;
 
 export class MessageEditor implements MessageEditorApi {
   private pending: PendingEdit | null = null;
   private readonly edits: ChatMap<OpenEdit>;
-  private readonly reopenings: ChatMap<Reopening>;
+  private readonly reopenings: ChatMap<Reopen>;
   private readonly writingChatIds = new Set<string>();
 
   constructor(private readonly hub: Hub) {
     this.edits = new ChatMap(hub);
     this.reopenings = new ChatMap(hub);
     hub.store.turns.onEnded(({ chatId, reason, text }) => {
-      const reopening = this.reopenings.get(chatId);
+      const reopen = this.reopenings.get(chatId);
       this.reopenings.delete(chatId);
-      if (reason === 'unsent') reopening?.reopen(text);
+      if (reason === 'unsent') reopen?.(text);
     });
     hub.store.turns.observe((frame, chatId) => this.noteAgentEdit(frame, chatId));
   }
@@ -212,10 +209,10 @@ export class MessageEditor implements MessageEditorApi {
     const message = findMessage(chat, messageIndex);
     let failed: string[] = [];
     if (message && backup?.messageIndex === messageIndex) {
-      const entries = diffsFrom(chat, message);
-      failed = await this.writeScripts(chat, () => reapplyEditedDiffs(hub, chat, backup, entries));
+      failed = await this.writeScripts(chat, () => reapplyEditedDiffs(hub, chat, backup));
+      const { deletedTimeline, deletedDiffs } = backup;
       console.log(
-        `[EDIT] Restoring backup: ${backup.deletedTimeline.length} timeline items, ${entries.length} diffs`,
+        `[EDIT] Restoring backup: ${deletedTimeline.length} timeline items, ${deletedDiffs.length} diffs`,
       );
       chat.updatedAt = Date.now();
       applyBackup(chat, backup, message);
@@ -255,10 +252,6 @@ export class MessageEditor implements MessageEditorApi {
     return chat.editBackup !== undefined || this.edits.has(chat.id);
   }
 
-  findBackup({ id, editBackup }: Chat): EditBackup | undefined {
-    return editBackup ?? this.reopenings.get(id)?.backup;
-  }
-
   endEditForTurn(chat: Chat): void {
     if (!this.isEditing(chat)) return;
     this.endEdit(chat);
@@ -270,7 +263,7 @@ export class MessageEditor implements MessageEditorApi {
   private endEdit(chat: Chat, saved?: EditedMessage): void {
     const { hub } = this;
     const edit = this.edits.get(chat.id);
-    const { editBackup: backup, title } = chat;
+    const { title } = chat;
     const timeline = chat.timeline ?? [];
     const restoreChat = rememberChat(chat);
     const undoFinish = this.finishRewind(chat, saved);
@@ -292,7 +285,7 @@ export class MessageEditor implements MessageEditorApi {
       if (isOnScreen(hub, chat.id)) edit?.box.focus();
       reportUnsent(hub, failure);
     };
-    this.reopenings.set(chat.id, { backup, reopen });
+    this.reopenings.set(chat.id, reopen);
   }
 
   /** Gives the way back for what isn't in the chat's record. */
@@ -324,10 +317,11 @@ export class MessageEditor implements MessageEditorApi {
     if (!chat || frame.type !== MSG.SCRIPT_DIFF || frame.isFileSync) return;
     // By this a revert of another chat finds the edit after a restart.
     chat.updatedAt = Date.now();
-    noteScriptWrite(this.hub, chat, {
+    noteInOpenEdits(this.hub, chat, {
       scriptPath: readText(frame.path),
       before: readText(frame.originalContent),
       after: readText(frame.editedContent),
+      timestamp: chat.updatedAt,
     });
   }
 

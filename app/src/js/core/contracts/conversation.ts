@@ -1,13 +1,6 @@
 /** Sending, receiving and what hangs on a turn, as other features use them. */
 import type { InboundFrame, TurnFields } from '../../protocol/frames.ts';
-import type {
-  Chat,
-  EditBackup,
-  ImageAttachment,
-  ProviderId,
-  QueuedPrompt,
-  RoutePriority,
-} from '../records.ts';
+import type { Chat, ImageAttachment, ProviderId, QueuedPrompt, RoutePriority } from '../records.ts';
 import type { TurnEnded, TurnEndReason } from '../turn-events.ts';
 
 export type SendMode = 'queue' | 'steer';
@@ -188,8 +181,6 @@ export interface MessageEditorApi {
   showOpenEdit(chat: Chat, focused: Element | null): void;
   /** A message of the chat is being edited, or what followed it is set aside. */
   isEditing(chat: Chat): boolean;
-  /** What the chat's open edit has set aside. Also of an edit that a turn has ended, while that may still come back. */
-  findBackup(chat: Chat): EditBackup | undefined;
   /** A rewind or its undoing is at work in the game: no turn of the chat may start. */
   isWritingScripts(chatId: string): boolean;
   /** A turn is about to start: the chat's edit closes, and its rewind is final. */

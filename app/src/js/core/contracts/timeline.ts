@@ -122,12 +122,20 @@ export interface StatusManagerApi {
 /** A `script_diff` frame as it came; its fields are unchecked. */
 export type DiffFrame = Readonly<Record<string, unknown>>;
 
+export interface RestoreOptions {
+  /** An empty text deletes the file, unless it is to exist. */
+  keepEmpty?: boolean;
+  /** Of a file that is written: it can be run. */
+  isExecutable?: boolean;
+  /** Of a file that is deleted: its folder goes with it, if nothing else is in it. */
+  withFolder?: boolean;
+}
+
 export interface DiffPreviewApi {
   showToChat(diff: DiffFrame, chat: Chat | null, updateView: boolean): void;
   /** The card of an edit in a timeline. */
   createElement(item: DiffItem, expanded: boolean): HTMLElement;
   /** For a rewind: both tell whether the text was written. */
   restoreScriptViaEdge(path: string, content: string, apiKey?: string): Promise<boolean>;
-  /** An empty text deletes the file, unless `keepEmpty` says that it is to exist. */
-  restoreLocalFile(path: string, content: string, options?: { keepEmpty?: boolean }): Promise<boolean>;
+  restoreLocalFile(path: string, content: string, options?: RestoreOptions): Promise<boolean>;
 }

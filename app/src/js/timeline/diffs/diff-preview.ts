@@ -1,4 +1,4 @@
-import type { DiffFrame, DiffPreviewApi } from '../../core/contracts/timeline.ts';
+import type { DiffFrame, DiffPreviewApi, RestoreOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { Chat, DiffItem, DiffRollbackEntry } from '../../core/records.ts';
@@ -70,8 +70,8 @@ export class DiffPreview implements DiffPreviewApi {
     return restoreScriptViaEdge(apiKey, path, content);
   }
 
-  restoreLocalFile(path: string, content: string, { keepEmpty = false } = {}): Promise<boolean> {
-    return restoreLocalFile(path, content, keepEmpty);
+  restoreLocalFile(path: string, content: string, options: RestoreOptions = {}): Promise<boolean> {
+    return restoreLocalFile(path, content, options);
   }
 
   /** An edit without both texts can be shown, but not taken back. */

@@ -1,5 +1,6 @@
 /** Scripts opened in Studio, and texts written back. Failures are logged; the caller decides what the user hears. */
 
+import type { RestoreOptions } from '../../core/contracts/timeline.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { DEFAULT_LOCAL_SERVER_BASE } from '../../core/urls.ts';
@@ -74,13 +75,19 @@ export async function restoreScriptViaEdge(apiKey: string, path: string, content
 }
 
 /** A file that didn't exist before its edit has no text to go back to, and is deleted. */
-export async function restoreLocalFile(path: string, content: string, keepEmpty: boolean): Promise<boolean> {
+export async function restoreLocalFile(
+  path: string,
+  content: string,
+  { keepEmpty, isExecutable, withFolder }: RestoreOptions,
+): Promise<boolean> {
   const bridge = shellBridge();
   if (!path) console.warn('Cannot restore local file: no localPath provided');
   if (!path || !bridge) return false;
   try {
     const result =
-      content !== '' || keepEmpty ? await bridge.writeFile?.(path, content) : await bridge.deleteFile?.(path);
+      content !== '' || keepEmpty
+        ? await bridge.writeFile?.(path, content, isExecutable)
+        : await bridge.deleteFile?.(path, withFolder);
     if (result && !result.success) console.error('[RESTORE LOCAL]', result.error);
     return result?.success === true;
   } catch (error) {

@@ -1,0 +1,94 @@
+/** What the chats of an account know of the scripts in Studio, which the page can write but not read. */
+import { accountKeyOfChat, accountKeyOfProject } from '../../core/account-key.ts';
+import { atMost } from '../../core/at-most.ts';
+import type { Hub } from '../../core/hub.ts';
+import type { Chat, Project, ScriptChange } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
+import { changesOf, forgetChanges, keepChange } from './edit-backup.ts';
+import { type ForeignChange, findStanding, type Standing } from './script-fate.ts';
+
+/** The user waits for the revert meanwhile. */
+const LOAD_PATIENCE_MS = 5000;
+
+interface OtherChat {
+  chat: Chat;
+  project: Project;
+  isSameProject: boolean;
+}
+
+/** Another key leads to another Studio. */
+function otherChatsOfAccount(hub: Hub, chat: Chat): OtherChat[] {
+  const apiKey = accountKeyOfChat(hub, chat.id);
+  return hub.projects
+    .filter((project) => accountKeyOfProject(hub, project) === apiKey)
+    .flatMap((project) => {
+      const isSameProject = project.chats.includes(chat);
+      return project.chats.flatMap((other) =>
+        other === chat ? [] : { chat: other, project, isSameProject },
+      );
+    });
+}
+
+/** Reads the files of the account's other chats that may know newer changes of these scripts. */
+export async function loadOtherChats(hub: Hub, chat: Chat, scriptPaths: readonly string[]): Promise<void> {
+  const times = scriptPaths.map((path) => changesOf(chat, path).at(-1)?.timestamp ?? 0);
+  const since = Math.min(...times);
+  const loads = otherChatsOfAccount(hub, chat)
+    .filter(({ chat: other }) => isUnwritableChat(other) && (other.hasOpenEdit || other.updatedAt >= since))
+    .map(({ chat: other, project }) => hub.projectManager.syncManager.ensureChatLoaded(other, project.id));
+  await atMost(Promise.allSettled(loads), LOAD_PATIENCE_MS);
+}
+
+function foreignChanges(hub: Hub, chat: Chat, scriptPath: string): ForeignChange[] {
+  return otherChatsOfAccount(hub, chat).flatMap(({ chat: other, isSameProject }) =>
+    changesOf(other, scriptPath).map((change) => ({ ...change, isSameProject })),
+  );
+}
+
+export function findInStudio(hub: Hub, chat: Chat, scriptPath: string): Standing {
+  return findStanding(changesOf(chat, scriptPath), foreignChanges(hub, chat, scriptPath));
+}
+
+/** Later than all that is known of the script: the clock may have been put back, or show the same time still. */
+export function timeOfNextChange(hub: Hub, chat: Chat, scriptPath: string): number {
+  const known = [...changesOf(chat, scriptPath), ...foreignChanges(hub, chat, scriptPath)];
+  return Math.max(Date.now(), ...known.map(({ timestamp }) => timestamp + 1));
+}
+
+type Write = Omit<ScriptChange, 'timestamp'>;
+
+export function noteRevert(hub: Hub, chat: Chat, write: Write, since: number): void {
+  const change = { ...write, timestamp: timeOfNextChange(hub, chat, write.scriptPath) };
+  keepChange(chat, change, since);
+  noteInOpenEdits(hub, chat, change);
+}
+
+export function noteReturn(hub: Hub, chat: Chat, write: Write, since: number): void {
+  const change = { ...write, timestamp: timeOfNextChange(hub, chat, write.scriptPath) };
+  // Then the revert may have become part of what they know.
+  const haveOthersChanged = otherChatsOfAccount(hub, chat).some(
+    ({ chat: other }) => other.updatedAt >= since || other.hasOpenEdit || other.editBackup,
+  );
+  if (haveOthersChanged) keepChange(chat, change);
+  else forgetChanges(chat, write.scriptPath, since);
+  noteInOpenEdits(hub, chat, change);
+}
+
+/** An open edit may outlive the chat that writes into a script which it has reverted, so it knows the change itself. */
+export function noteInOpenEdits(hub: Hub, writer: Chat, change: ScriptChange): void {
+  const { projectManager } = hub;
+  for (const { chat, project, isSameProject } of otherChatsOfAccount(hub, writer)) {
+    const note = () => {
+      const { scriptPath, after } = change;
+      const revert = chat.editBackup?.reverts?.[scriptPath];
+      if (!revert) return;
+      const standing = findStanding(changesOf(chat, scriptPath), [{ ...change, isSameProject: false }]);
+      if (!isSameProject && standing?.text !== after) return;
+      keepChange(chat, change, revert.since);
+      projectManager.markChatForFullUpdate(chat.id);
+      hub.saveProjects();
+    };
+    if (!chat.hasOpenEdit) note();
+    else void projectManager.syncManager.ensureChatLoaded(chat, project.id).then(note, console.error);
+  }
+}
