@@ -100,6 +100,7 @@ beforeEach(() => {
     createdAt: 1,
     workingDir: null,
     apiKey: 'team',
+    hasOwnKey: true,
     chats: [testChat('g')],
   };
   hub.projects.push(game);
@@ -160,20 +161,12 @@ test.each([1, 5])(
   },
 );
 
-test('a commit goes to the account of its own project, and waits while that key is gone', async () => {
+test('a commit goes to the account of its own project, whichever is active, and goes with the project', async () => {
   hub.getEffectiveApiKey = () => 'team';
   await commit('a');
-  schedule('g');
-  delete game.apiKey;
   hub.getEffectiveApiKey = () => 'account';
-  startService();
-  await service.flushAllPendingCommits({ includeUnauthorized: true });
-  expect(stored().g.attemptCount).toBe(0);
-
-  game.apiKey = 'team again';
-  service.handleApiKeyChange();
-  await untilNonePending();
-  expect(sent()).toEqual(['a as account', 'g as team again']);
+  await commit('g');
+  expect(sent()).toEqual(['a as account', 'g as team']);
 
   schedule('g');
   hub.projects.pop();
@@ -182,12 +175,6 @@ test('a commit goes to the account of its own project, and waits while that key 
   expect(posts).toHaveLength(2);
 });
 
-/** As a restart without protected storage does. */
-function forgetKeys(): void {
-  delete game.apiKey;
-  startService();
-}
-
 const deleteChat = (chatId: string) => {
   const deletedChat = hub.store.getChatById(chatId) ?? undefined;
   service.scheduleChatCommit({ chatId, reason: 'chat_delete', deletedChat, projectId: 'game' });
@@ -195,68 +182,21 @@ const deleteChat = (chatId: string) => {
 };
 
 test.each([
-  ['renamed', schedule],
-  ['deleted', deleteChat],
-])('a commit goes on waiting for a forgotten key when its chat is %s', async (_how, change) => {
-  schedule('g');
-  for (let run = 0; run < 2; run += 1) {
-    forgetKeys();
-    change('g');
-    change('g');
-    await service.flushAllPendingCommits();
-    expect(stored().g.attemptCount).toBe(0);
-  }
-  setProjectKey(hub, game, 'team');
-  await untilNonePending();
-  expect(sent()).toEqual(['g as team']);
-});
-
-test('once the user has taken a project’s key away, its chats’ next commits are the account’s', async () => {
-  schedule('g');
-  forgetKeys();
-  setProjectKey(hub, game, '');
-  startService();
-  await service.flushAllPendingCommits();
-  expect(stored().g.attemptCount).toBe(0);
-  await commit('g');
-  expect(sent()).toEqual(['g as account']);
-
-  // A key that came back and was then forgotten is waited for again.
-  setProjectKey(hub, game, 'team');
-  schedule('g');
-  setProjectKey(hub, game, '');
-  setProjectKey(hub, game, 'team');
-  forgetKeys();
-  expect(await commit('g')).toBe(false);
-});
-
-test('a commit from before its project had a key stays the account’s', async () => {
+  ['renamed', schedule, 'team again', 'team again'],
+  ['deleted', deleteChat, 'team again', 'team again'],
+  ['renamed', schedule, '', 'account'],
+])('a %s chat’s commit waits for its project’s forgotten key: %#', async (_how, change, given, account) => {
+  // As a restart without protected storage does.
   delete game.apiKey;
-  schedule('g');
-  setProjectKey(hub, game, 'team');
-  await untilNonePending();
-  expect(sent()).toEqual(['g as account']);
-  await commit('g');
-  expect(sent()).toEqual(['g as account', 'g as team']);
-});
-
-test('a commit that an earlier version left goes with its project, also once that has forgotten its key', async () => {
-  const deletedChat = testChat('d');
-  const left = {
-    a: { projectId: 'default' },
-    g: { projectId: 'game' },
-    d: { projectId: 'gone', deletedChat },
-  };
-  localStorage.setItem(PENDING_COMMITS_KEY, JSON.stringify(left));
-  const online = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  startService();
+  change('g');
   await service.flushAllPendingCommits();
-  forgetKeys();
-  online.mockReturnValue(true);
-  await service.flushAllPendingCommits();
-  expect(sent()).toEqual(['a as account']);
-  setProjectKey(hub, game, 'team');
+  startService();
+  service.handleApiKeyChange();
+  expect(stored().g.attemptCount).toBe(0);
+  setProjectKey(hub, game, given);
   await untilNonePending();
-  expect(sent()).toEqual(['a as account', 'g as team']);
+  expect(sent()).toEqual([`g as ${account}`]);
 });
 
 test('offline nothing is tried or counted, and the next run keeps what the last one left', async () => {
@@ -280,11 +220,13 @@ test('nothing is tried for a chat that the store still owes', async () => {
   expect(stored().g.attemptCount).toBe(0);
 });
 
-test('a refused commit waits for another key, also one that came during the refusal', async () => {
+test('a refused commit waits for another key, however often projects change, also one that came during the refusal', async () => {
   answerOfSite = () => Response.json({ error: 'Invalid key' }, { status: 401 });
   await commit('a');
+  for (let click = 0; click < 6; click += 1) service.handleApiKeyChange();
   await service.flushAllPendingCommits();
-  expect(stored().a).toMatchObject({ attemptCount: 1, lastError: 'Invalid key' });
+  expect(stored().a).toMatchObject({ lastError: 'Invalid key' });
+  expect(posts).toHaveLength(1);
 
   answerOfSite = () => {
     const status = hub.apiKey === 'third' ? 200 : 401;
@@ -295,6 +237,16 @@ test('a refused commit waits for another key, also one that came during the refu
   service.handleApiKeyChange();
   await untilNonePending();
   expect(sent()).toEqual(['a as account', 'a as second', 'a as third']);
+});
+
+test('renames under a refused key don’t use its commit up', async () => {
+  answerOfSite = () => new Response(null, { status: 401 });
+  for (let rename = 0; rename < 6; rename += 1) await commit('a');
+  answerOfSite = () => new Response();
+  hub.apiKey = 'second';
+  service.handleApiKeyChange();
+  await untilNonePending();
+  expect(sent().at(-1)).toBe('a as second');
 });
 
 test.each([

@@ -1,7 +1,10 @@
 /** Uploads a chat with its agent's transcript once it has been quiet for a moment, and keeps what couldn't be sent. */
-import type { ChatCommitRequest, CommitFlushOptions } from '../../core/contracts/chats.ts';
+import { accountKeyOfProject } from '../../core/account-key.ts';
+import type { ChatCommitRequest } from '../../core/contracts/chats.ts';
 import { errorMessage } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
+import { findProjectByChatId } from '../../core/project-of-chat.ts';
+import type { Project } from '../../core/records.ts';
 import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
 import type { ChatSyncFileAdapter } from './chat-sync-file-adapter.ts';
 import type { CommitBody } from './commit-body.ts';
@@ -29,6 +32,8 @@ export class ChatSyncCommitService {
   private readonly inFlight = new Map<string, Promise<boolean>>();
   /** Chats that changed while their commit was on its way. */
   private readonly followUps = new Set<string>();
+  /** The key under which the site last refused a chat's commit, which waits for another one. */
+  private readonly refusedKeys = new Map<string, string>();
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
 
   constructor(
@@ -55,11 +60,9 @@ export class ChatSyncCommitService {
       return false;
     }
     const before = this.pending.get(chatId);
-    const awaitsForgottenKey = before?.usesProjectKey === true && !before.isKeyRemoved;
+    this.refusedKeys.delete(chatId);
     this.pending.set(chatId, {
       ...metadata,
-      usesProjectKey: awaitsForgottenKey || this.projectKey(metadata.projectId) !== '',
-      isKeyRemoved: false,
       reason,
       needsRetry: true,
       lastError: null,
@@ -74,67 +77,44 @@ export class ChatSyncCommitService {
   }
 
   /** True when the site has taken the commit. Never rejects. */
-  async flushChatCommit(
-    chatId: string,
-    { includeUnauthorized = false }: CommitFlushOptions = {},
-  ): Promise<boolean> {
+  async flushChatCommit(chatId: string): Promise<boolean> {
     const record = this.pending.get(chatId);
     if (!record) return false;
     const running = this.inFlight.get(chatId);
     if (running) return running;
     if (this.awaitsItsChat(record)) return false;
-    if (this.hasLostItsKeyForGood(record)) {
-      this.drop(record, 'Its project was deleted, and with it its key');
+    if (!this.projectOf(record)) {
+      this.drop(record, 'Its project was deleted');
       return false;
     }
-    if (record.usesProjectKey === null) {
-      record.usesProjectKey = this.projectKey(record.projectId) !== '';
-      this.store();
-    }
-    const isRefused = record.lastHttpStatus === UNAUTHORIZED && !includeUnauthorized;
-    if (isRefused || !navigator.onLine || !this.keyOf(record)) return false;
+    const key = this.keyOf(record);
+    if (!key || key === this.refusedKeys.get(chatId) || !navigator.onLine) return false;
 
     const attempt = this.attempt(record).finally(() => this.inFlight.delete(chatId));
     this.inFlight.set(chatId, attempt);
     return attempt;
   }
 
-  async flushAllPendingCommits(options?: CommitFlushOptions): Promise<void> {
-    for (const chatId of [...this.pending.keys()]) await this.flushChatCommit(chatId, options);
+  async flushAllPendingCommits(): Promise<void> {
+    for (const chatId of [...this.pending.keys()]) await this.flushChatCommit(chatId);
   }
 
   handleApiKeyChange(): void {
-    for (const record of this.pending.values()) {
-      if (record.lastHttpStatus !== UNAUTHORIZED) continue;
-      record.lastHttpStatus = null;
-      record.lastError = null;
-    }
-    this.store();
-    void this.flushAllPendingCommits({ includeUnauthorized: true });
-  }
-
-  handleProjectKeyChange(projectId: string): void {
-    for (const record of this.pending.values()) {
-      if (record.projectId === projectId) record.isKeyRemoved = this.projectKey(projectId) === '';
-    }
-    this.store();
+    void this.flushAllPendingCommits();
   }
 
   // ---- whose commit it is
 
-  private projectKey(projectId: string | null): string {
-    return this.hub.projects.find(({ id }) => id === projectId)?.apiKey ?? '';
+  /** A deleted chat has left its project. */
+  private projectOf({ chatId, projectId }: PendingChatCommit): Project | undefined {
+    const { projects } = this.hub;
+    return projects.find(({ id }) => id === projectId) ?? findProjectByChatId(projects, chatId);
   }
 
   /** Never the key in force, which is the active project's and may be another account's. Empty holds the commit back. */
-  private keyOf({ projectId, usesProjectKey }: PendingChatCommit): string {
-    return usesProjectKey ? this.projectKey(projectId) : this.hub.apiKey;
-  }
-
-  private hasLostItsKeyForGood({ projectId, usesProjectKey }: PendingChatCommit): boolean {
-    const { projects, projectManager } = this.hub;
-    const mayUseProjectKey = usesProjectKey !== false && projectId !== null;
-    return mayUseProjectKey && projectManager.treeIsKnown && !projects.some(({ id }) => id === projectId);
+  private keyOf(record: PendingChatCommit): string {
+    const project = this.projectOf(record);
+    return project ? accountKeyOfProject(this.hub, project) : '';
   }
 
   /** While the store owes its tree, neither the chat nor its project's key is known. */
@@ -196,18 +176,23 @@ export class ChatSyncCommitService {
     const known = error instanceof CommitError ? error : null;
     // What came meanwhile has not been tried, and may be just what was lacking: a turn's end brings its transcript.
     const hasChanged = this.followUps.delete(chatId);
+    const isRefused = known?.status === UNAUTHORIZED;
+    if (isRefused) {
+      // That is the key's fault, so the commit waits for another one, however often that takes.
+      this.refusedKeys.set(chatId, usedKey);
+      record.attemptCount = 0;
+    }
     if (known?.isPermanent || (record.attemptCount >= MAX_COMMIT_ATTEMPTS && !hasChanged)) {
       this.drop(record, message);
       return;
     }
-    // The key changed while the old one was being refused, and nobody will tell of that change again.
-    const isOutdated = known?.status === UNAUTHORIZED && this.keyOf(record) !== usedKey;
     record.needsRetry = true;
     record.lastError = message;
-    record.lastHttpStatus = isOutdated ? null : (known?.status ?? null);
+    record.lastHttpStatus = known?.status ?? null;
     this.store();
     console.warn(`${LOG_TAG} Commit failed for ${chatId}:`, message);
-    if (isOutdated || hasChanged) this.startTimer(chatId, 0);
+    // Also for a key that has changed while the old one was being refused: nobody tells of that again.
+    if (isRefused || hasChanged) this.startTimer(chatId, 0);
   }
 
   private drop({ chatId, attemptCount }: PendingChatCommit, why: string): void {

@@ -1,4 +1,4 @@
-import type { ChatCommitRequest, ChatSyncApi, CommitFlushOptions } from '../../core/contracts/chats.ts';
+import type { ChatCommitRequest, ChatSyncApi } from '../../core/contracts/chats.ts';
 import type { ChatSyncService } from './chat-sync.ts';
 import type { ChatSyncCommitService } from './chat-sync-commit.ts';
 
@@ -17,17 +17,13 @@ export class FrontendChatSync implements ChatSyncApi {
     this.commitSync.loadPendingCommits();
   }
 
-  async flushPendingWork(options?: CommitFlushOptions): Promise<void> {
+  async flushPendingWork(): Promise<void> {
     await this.cloudSync.flushPendingChanges();
-    await this.commitSync.flushAllPendingCommits(options);
+    await this.commitSync.flushAllPendingCommits();
   }
 
   handleApiKeyChange(): void {
     this.commitSync.handleApiKeyChange();
-  }
-
-  handleProjectKeyChange(projectId: string): void {
-    this.commitSync.handleProjectKeyChange(projectId);
   }
 
   scheduleChatCommit(request: ChatCommitRequest): boolean {

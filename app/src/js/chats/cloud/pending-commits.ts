@@ -12,17 +12,9 @@ const MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS = 512 * 1024;
 export interface PendingChatCommit extends Omit<ChatCommitMetadata, 'projectId' | 'provider'> {
   projectId: string | null;
   provider: string | null;
-  /**
-   * Whether its project had an account key of its own. Such a commit never goes out under the account's, nor any other
-   * under its project's. Null in a record of an earlier version, until its project is known.
-   */
-  usesProjectKey: boolean | null;
-  /** The user has taken that key away since; otherwise a missing one has been forgotten by a restart. */
-  isKeyRemoved: boolean;
   reason: string;
   needsRetry: boolean;
   lastError: string | null;
-  /** 401 holds the commit back until the key changes. */
   lastHttpStatus: number | null;
   attemptCount: number;
   lastAttemptAt?: number;
@@ -40,8 +32,6 @@ function readPendingCommit(key: string, stored: Readonly<Record<string, unknown>
     claudeSessionId: textOrNull(stored.claudeSessionId),
     codexThreadId: textOrNull(stored.codexThreadId),
     deletedChat: isChatCopy(stored.deletedChat) ? stored.deletedChat : null,
-    usesProjectKey: typeof stored.usesProjectKey === 'boolean' ? stored.usesProjectKey : null,
-    isKeyRemoved: stored.isKeyRemoved === true,
     reason: readText(stored.reason) || 'unknown',
     needsRetry: stored.needsRetry !== false,
     lastError: textOrNull(stored.lastError),

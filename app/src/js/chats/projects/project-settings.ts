@@ -79,7 +79,6 @@ export function setProjectKey(hub: Hub, project: Project, key: string): void {
   const keyBefore = hub.getEffectiveApiKey();
   keepProjectKey(project, hub.secrets, key);
   findById('messages')?.querySelector('.api-key-reminder')?.remove();
-  hub.chatSync.handleProjectKeyChange(project.id);
   hub.saveProjects();
   bringKeyIntoForce(hub, keyBefore);
 }

@@ -169,19 +169,13 @@ export interface ChatCommitRequest extends ChatCommitOverrides {
   reason?: string;
 }
 
-export interface CommitFlushOptions {
-  /** Also the commits whose key the site has refused. */
-  includeUnauthorized?: boolean;
-}
-
 export interface ChatSyncApi {
   /** False for a chat that is neither in the tree nor given. */
   scheduleChatCommit(request: ChatCommitRequest): boolean;
+  /** Of the account or of any project: what has waited for another key is tried. */
   handleApiKeyChange(): void;
-  /** The user has given a project a key of its own, or taken it away. */
-  handleProjectKeyChange(projectId: string): void;
   loadPendingState(): void;
-  flushPendingWork(options?: CommitFlushOptions): Promise<void>;
+  flushPendingWork(): Promise<void>;
 }
 
 /** Operations of the hub that belong to chats and projects. */
