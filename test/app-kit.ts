@@ -45,6 +45,8 @@ export class AppRun {
     this.env = {
       QUORVEX_HELPER_SWITCHES: this.switchFile,
       QUORVEX_DEV_ACCOUNT_KEY: options.signedIn === false || options.firstRun ? '' : peers.accountKey,
+      // As on Windows and macOS. Empty is a machine without protected storage, or with a locked one.
+      QUORVEX_KEYCHAIN: 'open',
       ...options.env,
     };
   }

@@ -11,7 +11,7 @@ const TOKEN = 'ntn_not_for_any_log';
 let run: AppRun;
 
 beforeAll(async () => {
-  run = await startRun();
+  run = await startRun({ env: { QUORVEX_KEYCHAIN: '' } });
 });
 
 afterAll(() => run?.close());

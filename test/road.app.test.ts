@@ -183,14 +183,12 @@ async function readChat() {
   };
 }
 
-async function closeAndSignInAgain(): Promise<void> {
+async function closeAndStartAgain(): Promise<void> {
   await run.quit();
   expect(await run.application.ended).toBe(0);
   expect(run.uncaughtErrors()).toEqual([]);
   rmSync(join(run.userData, FRAME_LOG));
   await run.start();
-  // Without protected storage no key outlasts the application.
-  await signInByBrowser(run);
   await run.page.waitForSelector('#input-message:focus');
 }
 
@@ -208,8 +206,10 @@ async function goOnWithDraft(chatId: string): Promise<void> {
       ...withSkill,
     },
   ]);
-  // Its token was a secret too.
-  expect(sentServers()).toEqual([{ name: 'notion', enabled: true, type: 'stdio', ...SERVER }]);
+  // Its token has outlasted the restart too.
+  expect(sentServers()).toEqual([
+    { name: 'notion', enabled: true, type: 'stdio', ...SERVER, ...SERVER_SECRETS },
+  ]);
 }
 
 test('from the first run to the second start', { timeout: ROAD_TIMEOUT_MS }, async () => {
@@ -237,7 +237,7 @@ test('from the first run to the second start', { timeout: ROAD_TIMEOUT_MS }, asy
     rows: expect.arrayContaining([expect.stringContaining('Playtest complete')]),
     models: ['Coin', 'Coin, hopping'],
   });
-  await closeAndSignInAgain();
+  await closeAndStartAgain();
   await expect.poll(readChat).toEqual(chat);
   expect(await readGame()).toEqual(game);
   await goOnWithDraft(chatId);

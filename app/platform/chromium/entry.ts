@@ -15,6 +15,7 @@ const platform = createChromiumPlatform({
   headless: !hasDisplay || env.QUORVEX_OFFSCREEN === '1',
   answers: env.QUORVEX_DIALOG_ANSWERS ? JSON.parse(env.QUORVEX_DIALOG_ANSWERS) : null,
   recordPath: env.QUORVEX_OPENED_LOG,
+  keychainPassword: env.QUORVEX_KEYCHAIN,
 });
 acceptDriver({ browser: platform.app.browser, quit: () => platform.app.quit() });
 void bootstrap(platform).then(signInForDevelopment);

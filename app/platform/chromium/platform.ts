@@ -5,6 +5,7 @@ import type { ContentsSurroundings } from './contents.ts';
 import { createShell } from './desktop.ts';
 import { createDialogs, type DialogOptions } from './dialogs.ts';
 import { ChromiumIpc } from './ipc.ts';
+import { createKeychain } from './keychain.ts';
 import { ChromiumWindow } from './window.ts';
 
 export interface PlatformOptions {
@@ -15,14 +16,12 @@ export interface PlatformOptions {
   answers: DialogOptions['answers'];
   /** See `createShell`. */
   recordPath: string | undefined;
+  /** See `createKeychain`. */
+  keychainPassword?: string | undefined;
 }
 
-const noProtectedStorage = () => {
-  throw new Error('This machine has no protected storage that the application could use');
-};
-
 export function createChromiumPlatform(options: PlatformOptions): HostPlatform & { app: ChromiumApp } {
-  const { appFolder, shimPath, executable, headless, answers, recordPath } = options;
+  const { appFolder, shimPath, executable, headless, answers, recordPath, keychainPassword } = options;
   const { dialog, errorsRead } = createDialogs({
     headless: () => app.headless,
     browserStarted: () => app.started,
@@ -59,10 +58,6 @@ export function createChromiumPlatform(options: PlatformOptions): HostPlatform &
     shell: createShell({ recordPath }),
     nativeTheme: { shouldUseDarkColors: true },
     crashReporter: { start() {} },
-    safeStorage: {
-      isEncryptionAvailable: () => false,
-      encryptString: noProtectedStorage,
-      decryptString: noProtectedStorage,
-    },
+    safeStorage: createKeychain(keychainPassword),
   };
 }

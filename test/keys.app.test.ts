@@ -1,0 +1,86 @@
+/** Account keys over restarts, on machines with protected storage, with a locked one and without any. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type AppRun, startRun } from './app-kit.ts';
+
+const FRAME_LOG = 'frames.log';
+const ANSWER = 'This is how the game is put together';
+
+let run: AppRun;
+let teamKey: string;
+
+beforeAll(async () => {
+  run = await startRun({ switches: { frameLog: FRAME_LOG } });
+  teamKey = await run.peers.createAccount();
+});
+
+afterAll(() => run?.close());
+
+async function restartWith(keychain: string): Promise<void> {
+  run.env.QUORVEX_KEYCHAIN = keychain;
+  await run.restart();
+  await run.waitForText(ANSWER);
+}
+
+async function chooseInMenu(action: string): Promise<void> {
+  await run.page.hover('.project-header');
+  await run.click('.project-menu-btn');
+  await run.click(`[data-action="${action}"]`);
+}
+
+async function enterKey(key: string): Promise<void> {
+  await run.page.waitForSelector('#input-folder-api-key:focus');
+  await run.page.keyboard.type(key);
+  await run.page.waitForSelector('#input-folder-api-key.input-valid');
+  await run.click('#btn-save-folder-api-key');
+}
+
+/** The key that the prompt's turn began with. */
+async function keyOf(prompt: string): Promise<unknown> {
+  await run.page.waitForFunction('app.store.get("processingChatIds").size === 0');
+  const lines = (await readFile(join(run.userData, FRAME_LOG), 'utf8')).trim().split('\n');
+  return lines.map((line) => JSON.parse(line)).find((frame) => frame.prompt === prompt)?.api_key;
+}
+
+async function sendAndRead(prompt: string): Promise<unknown> {
+  await run.send(prompt);
+  await run.page.waitForFunction('app.store.get("processingChatIds").size > 0');
+  return keyOf(prompt);
+}
+
+test('a project’s own key outlasts a restart, and while it can’t be read nothing goes to the other account', async () => {
+  const { peers, page } = run;
+  await run.ask('What is there?');
+  await run.waitForText(ANSWER);
+  const chatId = String(await page.evaluate('app.activeChat.id'));
+  await vi.waitFor(() => expect(peers.commitOf(peers.accountKey, chatId)).toBeDefined());
+  const committed = JSON.stringify(peers.commitOf(peers.accountKey, chatId));
+
+  await chooseInMenu('set-api-key');
+  await enterKey(teamKey);
+  await restartWith('open');
+  expect(await sendAndRead('And what else?')).toBe(teamKey);
+
+  await restartWith('');
+  await run.send('What is missing?');
+  await run.waitForText('Default', '.api-key-reminder');
+  await run.page.evaluate(`app.chatManager.renameById('${chatId}', 'Renamed')`);
+  await run.click('.api-key-reminder button');
+  await enterKey(teamKey);
+  await run.page.waitForFunction('!document.querySelector(".api-key-reminder")');
+  await run.click('#btn-send');
+  await vi.waitFor(async () => expect(await keyOf('What is missing?')).toBe(teamKey));
+  await vi.waitFor(() =>
+    expect(JSON.stringify(peers.commitOf(teamKey, chatId))).toMatch(/Renamed.*What is missing/),
+  );
+  expect(JSON.stringify(peers.commitOf(peers.accountKey, chatId))).toBe(committed);
+});
+
+test('“Use Studio Key” holds, also when the project’s key can be read again', async () => {
+  await restartWith('');
+  await chooseInMenu('use-studio-key');
+  expect(await sendAndRead('Who plays it?')).toBe(run.peers.accountKey);
+  await restartWith('open');
+  expect(await sendAndRead('Who else?')).toBe(run.peers.accountKey);
+});
