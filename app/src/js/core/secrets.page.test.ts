@@ -23,6 +23,24 @@ test.each([
   expect(localStorage.getItem('quorvex_api_key')).toBe(left);
 });
 
+test('without protected storage a plain account key outlasts every start, until the user changes it', async () => {
+  localStorage.setItem('quorvex_api_key', 'plain');
+  const start = (secrets: Record<string, string>) => {
+    const writeSecret = async () => ({ success: true });
+    vi.stubGlobal('shellBridge', { readSecrets: async () => ({ persistent: false, secrets }), writeSecret });
+    return openSecrets(vi.fn());
+  };
+  // A reload finds it with the host, a restart doesn't.
+  for (const isReload of [false, true, false]) {
+    const { get, set } = await start(isReload ? { quorvex_api_key: 'plain' } : {});
+    set('quorvex_api_key', 'plain');
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(get('quorvex_api_key')).toBe('plain');
+  }
+  (await start({})).set('quorvex_api_key', 'other');
+  expect((await start({})).get('quorvex_api_key')).toBe('');
+});
+
 test('secrets that cannot be read sign the user out, and no older key takes their place', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   localStorage.setItem('quorvex_api_key', 'plain');

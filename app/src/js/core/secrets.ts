@@ -17,6 +17,7 @@ export async function openSecrets(onNotStored: () => void): Promise<SecretsApi> 
     console.error('[SECRETS] Could not read the secrets:', error);
     isReadable = false;
   });
+  const persistent = snapshot?.persistent ?? false;
   const secrets = new Map(Object.entries(snapshot?.secrets ?? {}));
   /** Names whose last write failed: saving the same value again must reach the host. */
   const notStored = new Set<string>();
@@ -37,19 +38,22 @@ export async function openSecrets(onNotStored: () => void): Promise<SecretsApi> 
     }
   }
 
-  /** Earlier versions kept the account key in plain local storage, where it stays only until the host has it. */
+  /** Earlier versions kept the account key in plain local storage, where it stays until protected storage has it. */
   async function adoptPlainAccountKey(): Promise<void> {
     const plainKey = getRaw(KEYS.apiKey)?.trim();
-    if (!plainKey || secrets.has(ACCOUNT_KEY) || (await keep(ACCOUNT_KEY, plainKey))) remove(KEYS.apiKey);
+    const hostHasKey = !plainKey || secrets.has(ACCOUNT_KEY) || (await keep(ACCOUNT_KEY, plainKey));
+    if (hostHasKey && persistent) remove(KEYS.apiKey);
   }
 
   // What can't be read may hold a newer key.
   if (isReadable) void adoptPlainAccountKey();
   return {
-    persistent: snapshot?.persistent ?? false,
+    persistent,
     get: (name) => secrets.get(name) ?? '',
     set(name, value) {
       if ((secrets.get(name) ?? '') === value && !notStored.has(name)) return;
+      // Otherwise the next start would bring the earlier account back.
+      if (name === ACCOUNT_KEY) remove(KEYS.apiKey);
       void keep(name, value).then(() => notStored.has(name) && onNotStored());
     },
   };

@@ -46,6 +46,18 @@ test('values stored in the clear are read, move at the next save, and go with th
   expect(kept.size).toBe(0);
 });
 
+test('without protected storage, values stored in the clear stay until they are changed, and no others join them', () => {
+  stored.set('quorvex_mcp_servers', JSON.stringify(SERVERS));
+  const startWithout = () => ({ ...secretsIn(new Map()), persistent: false });
+  const [notion, web] = SERVERS.map((server) => ({ ...server, enabled: false }));
+  saveMcpServers(normalizeMcpServers([notion, web]), startWithout());
+  expect(loadMcpServers(startWithout())).toEqual([notion, web]);
+
+  saveMcpServers(normalizeMcpServers([{ ...notion, env: { TOKEN: 'secret-3' } }, web]), startWithout());
+  expect(stored.get('quorvex_mcp_servers')).toContain('secret-2');
+  expect(stored.get('quorvex_mcp_servers')).not.toMatch(/secret-[13]/);
+});
+
 test('the list of another origin leaves these credentials alone', () => {
   saveMcpServers(SERVERS, secrets);
   useStorage();

@@ -27,6 +27,11 @@ function secretOf(record: StoredRecord | undefined): string {
   return name.startsWith(SECRET_PREFIX) ? name : '';
 }
 
+function credentialsOf(server: McpServer): string {
+  const { env, headers }: StoredRecord = { ...server };
+  return JSON.stringify({ env, headers });
+}
+
 const newSecretName = () => `${SECRET_PREFIX}${randomId(20)}`;
 
 export function loadMcpServers(secrets: SecretsApi): McpServer[] {
@@ -39,13 +44,19 @@ export function loadMcpServers(secrets: SecretsApi): McpServer[] {
 export function saveMcpServers(list: readonly McpServer[], secrets: SecretsApi): McpServer[] {
   const servers = normalizeMcpServers(list);
   const before = storedRecords();
+  const inTheClear = normalizeMcpServers(before);
   const credentials = new Map<string, string>();
   const records = servers.map((server): StoredRecord => {
     const { env, headers, ...record }: StoredRecord = { ...server };
     const held = secretOf(before.find(({ name }) => name === server.name));
     if (env || headers) {
+      const isStoredInTheClear = inTheClear.some(
+        (old) => old.name === server.name && credentialsOf(old) === credentialsOf(server),
+      );
+      // They go from there once protected storage has them, and no others get there.
+      if (isStoredInTheClear && !secrets.persistent) return { ...server };
       const secret = held || newSecretName();
-      credentials.set(secret, JSON.stringify({ env, headers }));
+      credentials.set(secret, credentialsOf(server));
       return { ...record, secret };
     }
     // Credentials that can't be read in this run (a locked keyring) weren't removed by the user.
