@@ -57,7 +57,9 @@ test('each change is sent once, in its order, and only with an account key', asy
 });
 
 test.each([
-  ['refuses', async () => new Response('No', { status: 500 }), CHANGES.slice(0, 1)],
+  ['refuses', async () => new Response('No', { status: 404 }), CHANGES.slice(0, 1)],
+  ['fails', async () => new Response('<html>', { status: 502 }), CHANGES],
+  ['refuses the key', async () => new Response('No', { status: 401 }), CHANGES],
   ['is out of reach', () => Promise.reject(new Error('No route')), CHANGES],
 ])('what stays queued when the edge %s; until the end, all of it', async (_name, answer, kept) => {
   const storedMeanwhile = new Set<number>();

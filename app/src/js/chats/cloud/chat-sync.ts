@@ -29,6 +29,9 @@ function isSmallEnough(change: PendingCloudChange): boolean {
   return false;
 }
 
+/** A failure of the edge, a refused key and an answer that puts off say nothing about the change itself. */
+const isRefusal = (status: number): boolean => status < 500 && ![401, 408, 429].includes(status);
+
 /** A stored id stays one step of the path, whatever it holds. */
 const step = (id: unknown): string => encodeURIComponent(String(id));
 
@@ -155,7 +158,8 @@ export class ChatSyncService {
         body: JSON.stringify(body),
         signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
       });
-      if (response.ok || change.type !== 'full_sync') return response.ok;
+      if (response.ok) return true;
+      if (change.type !== 'full_sync' && isRefusal(response.status)) return false;
       const answer = await response.text();
       console.error('ChatSync: Server response:', answer);
       throw new Error(`Server error: ${response.status} - ${answer}`);
