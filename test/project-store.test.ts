@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -360,6 +360,59 @@ test('an old file with everything moves into the store once, its keys into prote
   expect(secrets.get('project-key:default')).toBe('qvx_secret');
   expect(JSON.parse(await read('projects.json.bak'))).toEqual([{ id: 'default', chats, name: 'Default' }]);
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
+});
+
+const oldTree = (...ids: string[]) =>
+  JSON.stringify([{ id: 'default', name: 'Old', chats: ids.map((id) => testChat(id)) }]);
+
+test('an old file with everything that can’t be read is told, left in its place, and read later', async () => {
+  // Reading it fails, and not because it is missing.
+  await mkdir(inData('projects.json'));
+  const page = await openPage({ startWaitMs: 0 });
+  page.store.addChat('default', testChat('chat-2'));
+  await vi.waitFor(() => expect(page.problem).toBe('unreadable'));
+  expect(await page.save()).toBe(false);
+  await rm(inData('projects.json'), { recursive: true });
+  await writeFile(inData('projects.json'), oldTree('chat-1'));
+  await vi.waitFor(() => expect(chatIds(page)).toEqual(['chat-1', 'chat-2']));
+  expect(page.problem).toBe(null);
+  expect(await page.save()).toBe(true);
+  expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
+});
+
+test('a damaged old file with everything is told and left in its place', async () => {
+  const damaged = oldTree('chat-1').slice(0, -9);
+  await writeFile(inData('projects.json'), damaged);
+  const page = await openPage();
+  expect(page.problem).toBe('damaged');
+  page.store.addChat('default', testChat('chat-2'));
+  expect(await page.save()).toBe(true);
+  const again = await openPage();
+  expect([again.problem, chatIds(again)]).toEqual([null, ['chat-2']]);
+  expect(await again.save()).toBe(true);
+  expect(await read('projects.json')).toBe(damaged);
+});
+
+test('an old file counts until all its chats are in the store, also past a crash, and what was changed since holds', async () => {
+  await writeFile(inData('projects.json'), oldTree('chat-1', 'chat-2', 'chat-3'));
+  const json = { success: false, code: 'STORAGE_IO' };
+  const where = { chat_id: 'chat-2' };
+  switches.faults = [{ route: commit, where, effect: 'answer', status: 500, json }];
+  const page = await openPage();
+  Object.assign(page.projects[0] ?? {}, { name: 'New' });
+  page.store.removeChat('chat-3');
+  page.store.addChat('default', testChat('chat-4'));
+  expect(await page.save()).toBe(false);
+  await page.end();
+
+  switches = {};
+  const again = await openPage();
+  expect(chatIds(again)).toEqual(['chat-1', 'chat-2', 'chat-4']);
+  expect(again.projects).toMatchObject([{ name: 'New' }]);
+  for (const id of chatIds(again)) expect((await again.chat(id)).timeline).toHaveLength(1);
+  expect(await again.save()).toBe(true);
+  await expect(read('projects.json')).rejects.toThrow('ENOENT');
+  expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2', 'chat-4']);
 });
 
 test('a project whose own key was forgotten or can’t be read is missing it, until the user goes back to the account’s', async () => {

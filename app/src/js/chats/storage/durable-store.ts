@@ -3,6 +3,7 @@ import type { HelperSettings } from '../../core/contracts/chats.ts';
 import { delay } from '../../core/delay.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, Project } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
 import { handOverSnapshot, writeStorageSnapshot } from './flush.ts';
 import { encodeJson } from './json-writer.ts';
 import { EMPTY_STORE, type IsRemoved, type KnownStore, storeOfTree } from './known-store.ts';
@@ -31,6 +32,8 @@ export class DurableStore {
   private storageRecoveryObserved = false;
   private damagedManifest: string | undefined;
   private localStorageIsSource = false;
+  /** Paths of the chats that an earlier version's tree brought. It counts until all of them are in the store. */
+  private migrating: ReadonlySet<string> = new Set();
   private legacyFileIsGone = false;
   private handOverIsSettled: Promise<void> | undefined;
   /** Since the running save began, which therefore is the older of the two. */
@@ -70,8 +73,13 @@ export class DurableStore {
 
   private noteUnlisted(projects: readonly Project[] | null): Promise<void> {
     const targets = [...this.known.chats.values()].map(({ target }) => target);
+    // By name alone, a chat would stand in the way of the whole one in the earlier version's tree.
+    const noted = projects?.map((project) => ({
+      ...project,
+      chats: project.chats.filter(({ id }) => !this.awaitsMigration(this.paths.chat(project.id, id))),
+    }));
     return this.unlisted.write(
-      projects,
+      noted ?? null,
       this.known.projectIds,
       targets.filter(({ chat_id }) => this.isRemoved(chat_id)),
     );
@@ -102,12 +110,31 @@ export class DurableStore {
         manifest: null,
       };
     }
+    if (tree.source === 'file' || tree.source === 'local-storage') this.beginMigration(tree.projects);
     this.localStorageIsSource ||= tree.source === 'local-storage';
     this.damagedManifest = tree.damagedManifest;
     this.storageRecoveryPending ||= tree.recovered;
     this.storageRecoveryObserved ||= tree.recovered;
     this.treeIsKnown = true;
     return projects;
+  }
+
+  /** The next page may have to read the same tree again, and then this one's changes of its projects are the newer ones. */
+  private beginMigration(projects: readonly Project[]): void {
+    const loaded = projects.map((project) => ({
+      ...project,
+      chats: project.chats.filter((chat) => !isUnwritableChat(chat)),
+    }));
+    const { chats, projectIds } = storeOfTree(loaded, this.paths);
+    this.migrating = new Set(chats.keys());
+    // So that the note names those that the user removes.
+    this.expectFiles(projects);
+    this.known = { ...this.known, projectIds: new Set([...projectIds, ...this.known.projectIds]) };
+  }
+
+  /** Whether only the earlier version's tree is sure to hold a chat. */
+  private awaitsMigration(path: string, chats = this.known.chats): boolean {
+    return this.migrating.has(path) && chats.get(path)?.hash === undefined;
   }
 
   /** No list has them any more, so nothing brings them back. Their files stay. */
@@ -131,7 +158,10 @@ export class DurableStore {
       known: this.known,
       isRemoved: this.isRemoved,
       isUrgent: () => this.isClosing,
-      mayReplaceManifest: async () => treeIsKnown && this.quarantineCorruptManifest(),
+      mayReplaceManifest: async (chats) =>
+        treeIsKnown &&
+        ![...chats.keys()].some((path) => this.awaitsMigration(path, chats)) &&
+        this.quarantineCorruptManifest(),
     });
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
@@ -147,12 +177,15 @@ export class DurableStore {
     this.expectFiles(projects);
     const { known, isRemoved } = this;
     const mayDelete = !this.storageRecoveryPending;
+    const isMigrated = ![...storeOfTree(projects, this.paths).chats.keys()].some((path) =>
+      this.awaitsMigration(path),
+    );
     const request = { projects, dirtyChatIds, known, isRemoved, mayDelete };
     const isListed = handOverSnapshot(
       this.client,
       this.paths,
       request,
-      this.treeIsKnown && this.damagedManifest === undefined,
+      this.treeIsKnown && this.damagedManifest === undefined && isMigrated,
     );
     // The host deletes no backups, and a first commit that is on its way may make the file anew.
     void this.noteUnlisted(isListed ? null : projects);
@@ -219,6 +252,7 @@ export class DurableStore {
     this.legacyFileIsGone ||= await deleteLegacyProjectsFile(this.files, this.paths.legacy);
     if (this.localStorageIsSource) forgetLocalStorageTree();
     this.localStorageIsSource = false;
+    this.migrating = new Set();
     this.storageRecoveryPending = false;
     if (!this.storageRecoveryObserved) void this.client.requestStorageSweep();
   }

@@ -19,8 +19,8 @@ export interface FlushRequest {
   known: KnownStore;
   isRemoved: IsRemoved;
   isUrgent: () => boolean;
-  /** Runs before the manifest is replaced; false keeps the stored one. */
-  mayReplaceManifest: () => Promise<boolean>;
+  /** Runs before the manifest is replaced, with the chats as they are stored by then; false keeps the stored one. */
+  mayReplaceManifest: (chats: KnownStore['chats']) => Promise<boolean>;
 }
 
 export interface FlushResult {
@@ -100,7 +100,7 @@ export async function writeStorageSnapshot(
 
   if (manifest !== known.manifest || hasLostChats) {
     const written =
-      !hasLostChats && (await request.mayReplaceManifest())
+      !hasLostChats && (await request.mayReplaceManifest(chats))
         ? await client.commitWithRecovery({ kind: 'manifest' }, encodeJson(manifest))
         : null;
     if (!written?.success) {

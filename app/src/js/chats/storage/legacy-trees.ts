@@ -1,4 +1,5 @@
 /** Trees that earlier versions left: one file with everything, and the page's local storage. */
+import { parseJson } from '../../core/outside-values.ts';
 import type { Project } from '../../core/records.ts';
 import { getJSON, KEYS, remove, setJSON } from '../../core/storage.ts';
 import { normalizeProjectsForRuntime, type TreeContext } from './project-tree.ts';
@@ -18,24 +19,23 @@ export function withoutAccountKeys(json: string): string {
 
 const holdsChats = (projects: readonly Project[]): boolean => projects.some(({ chats }) => chats.length > 0);
 
-/** Null without the file, and for one that holds no list. */
+/** Only a missing file says that there are no chats in it. */
 export async function loadLegacyProjectsFile(
   files: HostFiles,
   path: string,
   context: TreeContext,
-): Promise<LegacyTree | null> {
-  try {
-    const file = await files.readFile?.(path);
-    if (!file?.success) return null;
-    const stored: unknown = JSON.parse(file.content);
-    if (!Array.isArray(stored)) return null;
-    console.log('[STORAGE] Loaded legacy projects.json for migration');
-    const projects = normalizeProjectsForRuntime(stored, context);
-    return { projects, hadLegacyData: holdsChats(projects) };
-  } catch (error) {
-    console.error('[STORAGE] Failed to load legacy projects.json:', error);
-    return null;
+): Promise<LegacyTree | 'missing' | 'unreadable' | 'damaged'> {
+  if (!files.readFile) return 'missing';
+  const file = await files.readFile(path);
+  if (!file.success) return file.notFound ? 'missing' : 'unreadable';
+  const stored = parseJson(file.content, null);
+  if (!Array.isArray(stored)) {
+    console.error('[STORAGE] Failed to load legacy projects.json: it holds no list');
+    return 'damaged';
   }
+  console.log('[STORAGE] Loaded legacy projects.json for migration');
+  const projects = normalizeProjectsForRuntime(stored, context);
+  return { projects, hadLegacyData: holdsChats(projects) };
 }
 
 /** Also the only store of a page whose host keeps no files. */
@@ -67,12 +67,13 @@ export function saveToLocalStorage(projects: readonly Project[]): void {
   }
 }
 
-/** Only with a copy beside it. True when the file is gone. */
+/** Only with a copy beside it. True when that is done, or nothing to do: a damaged file stays, for nobody has read it. */
 export async function deleteLegacyProjectsFile(files: HostFiles, path: string): Promise<boolean> {
   const { readFile, writeFile, deleteFile } = files;
   if (!readFile || !writeFile || !deleteFile) return false;
   const file = await readFile(path);
   if (!file.success) return file.notFound === true;
+  if (!Array.isArray(parseJson(file.content, null))) return true;
   const backup = await writeFile(`${path}.bak`, withoutAccountKeys(file.content));
   if (!backup.success) {
     console.warn('[STORAGE] Failed to back up legacy projects.json:', backup.error);

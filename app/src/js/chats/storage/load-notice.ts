@@ -4,7 +4,7 @@ import { findById } from '../../ui/dom.ts';
 const TEXTS = {
   unreadable: 'Your chats couldn’t be read yet. Quorvex keeps trying and leaves them as they are.',
   damaged:
-    'Your chats couldn’t be read: their list is damaged and has no backup. Each chat’s own file is still in the “projects” folder of Quorvex’s data.',
+    'Your chats couldn’t be read: their list is damaged and has no backup. Their files are still in Quorvex’s data, under “projects”.',
 } as const;
 
 export type LoadProblem = keyof typeof TEXTS;

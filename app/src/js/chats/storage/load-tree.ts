@@ -22,7 +22,7 @@ export interface TreeSources {
   context: TreeContext;
 }
 
-/** Null while the stored manifest can't be read. Nothing else may stand in for it: it may well be whole. */
+/** Null while the stored manifest, or the file that counts without it, can't be read. Nothing else may stand in for it: it may well be whole. */
 export async function loadFromStorage(sources: TreeSources): Promise<LoadedTree | null> {
   const { client, context } = sources;
   const read = await client.readStorageFile({ kind: 'manifest' });
@@ -68,15 +68,18 @@ async function loadLegacyTree(
 ): Promise<LoadedTree | null> {
   const { files, paths, context } = sources;
   const file = await loadLegacyProjectsFile(files, paths.legacy, context);
-  if (file?.hadLegacyData) {
-    return preferStoredChats(sources, { ...state, projects: file.projects, source: 'file' });
+  if (file === 'unreadable') return null;
+  const old = typeof file === 'object' ? file : null;
+  if (old?.hadLegacyData) {
+    return preferStoredChats(sources, { ...state, projects: old.projects, source: 'file' });
   }
   console.log('[STORAGE] Looking for data to migrate in local storage');
   const local = loadFromLocalStorage(context);
   if (local.hadLegacyData) {
     return preferStoredChats(sources, { ...state, projects: local.projects, source: 'local-storage' });
   }
-  return { ...state, projects: file?.projects ?? local.projects, source: 'nothing' };
+  const recovered = state.recovered || file === 'damaged';
+  return { ...state, recovered, projects: old?.projects ?? local.projects, source: 'nothing' };
 }
 
 /**
