@@ -15,7 +15,11 @@ function hasLocalManagedCreditsContinuationProof(hub: Hub): boolean {
   return isSelected && isOnboardingComplete() && (!type || type === 'managed_ai_credits');
 }
 
-async function refreshAuthoritativeManagedCreditsState(hub: Hub, timeoutMs: number): Promise<boolean | null> {
+/** Whether the account is on Quorvex Credits; null while it has not said so. */
+export async function refreshAuthoritativeManagedCreditsState(
+  hub: Hub,
+  timeoutMs = ACCOUNT_REFRESH_TIMEOUT_MS,
+): Promise<boolean | null> {
   try {
     await hub.settings.loadFromEdge({ timeoutMs, refreshManagedCredits: false });
   } catch (error) {

@@ -143,6 +143,23 @@ describe('at a start', () => {
     },
   );
 
+  test.each([
+    [MISSING, 'setup-install-screen', true],
+    [SIGNED_OUT, 'setup-auth-screen', false],
+  ])(
+    'Quorvex Credits that are told late lead on from a login that the user lacks, with CLI %j',
+    async (cli, shown, installs) => {
+      cliStatus.mockResolvedValue(cli);
+      await flow.checkClaudeInstallation();
+      await pass(10_000);
+      expect(screen()).toBe(shown);
+      hub.latestAccountBalancePayload = managed;
+      await pass(3000);
+      expect([screen(), asked.includes('install-codex')]).toEqual(['plugin-setup-screen', installs]);
+      expect(vi.getTimerCount()).toBe(0);
+    },
+  );
+
   test('a returning user is at work while the CLI still thinks about its status', async () => {
     beReturningUser();
     byId('welcome-screen').classList.add('hidden');
@@ -241,6 +258,25 @@ describe('the install screen', () => {
     answer.settle({ success: false, error: 'too late' });
     await pass(5000);
     expect(screen()).toBe('studio-restart-setup-screen');
+  });
+
+  test('an install on an account with Quorvex Credits leads to no login', async () => {
+    routes['install-codex'] = () => OK;
+    flow.showInstallScreen('codex');
+    hub.latestAccountBalancePayload = { use_managed_ai_credits: true };
+    void flow.installProviderCli();
+    cliStatus.mockResolvedValue(SIGNED_OUT);
+    await pass(2000);
+    expect(screen()).toBe('plugin-setup-screen');
+  });
+
+  test('after an install nobody hears of a failed login who has not tried one', async () => {
+    cliStatus.mockResolvedValue(SIGNED_OUT);
+    routes['claude-auth/check'] = () => ({ ...OK, installed: true, authenticated: false });
+    flow.showInstallScreen('claude');
+    void flow.installProviderCli();
+    await pass(2000);
+    expect([screen(), textOf('auth-recheck-status')]).toEqual(['setup-auth-screen', '']);
   });
 
   test('an install that outlived a reload takes the screen over and is completed', async () => {

@@ -107,6 +107,9 @@ export class SetupFlow implements SetupSteps {
       provider === 'codex' ? bridge?.getCodexCliStatus?.() : bridge?.getClaudeCliStatus?.(askAnew);
     return (await status) ?? null;
   }
+  get isInstallingCli(): boolean {
+    return this.install.isInstalling;
+  }
   showInstallScreen(provider = this.selectedProvider): void {
     this.install.show(provider);
   }

@@ -1,4 +1,5 @@
 /** Decides which step the user sees: at every start, after a sign-in, and when a step is done. */
+import { delay } from '../core/delay.ts';
 import type { Hub } from '../core/hub.ts';
 import type { ProviderId } from '../core/records.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
@@ -13,7 +14,10 @@ import {
   type LoginStatus,
   readProviderStatus,
 } from './cli/provider-login.ts';
-import { shouldBypassProviderAuthForManagedCredits } from './managed-route.ts';
+import {
+  refreshAuthoritativeManagedCreditsState,
+  shouldBypassProviderAuthForManagedCredits,
+} from './managed-route.ts';
 import {
   completeOnboarding,
   hasAdvancedInputPreference,
@@ -22,7 +26,12 @@ import {
 } from './onboarding-flags.ts';
 import type { SetupSteps } from './setup-steps.ts';
 
+/** So long after an answer that the account owes is it asked again. */
+const ACCOUNT_RETRY_MS = 3000;
+
 export class SetupRouter {
+  private isAskingAccount = false;
+
   constructor(
     private readonly hub: Hub,
     private readonly steps: SetupSteps,
@@ -78,7 +87,27 @@ export class SetupRouter {
       return null;
     }
     if (isOnboardingComplete()) return null;
-    return () => (status?.installed ? steps.showAuthOptions(provider) : steps.showInstallScreen(provider));
+    return () => {
+      if (status?.installed) steps.showAuthOptions(provider);
+      else steps.showInstallScreen(provider);
+      void this.goOnOnceOnCredits();
+    };
+  }
+
+  /** The account's settings may come late, and with Quorvex Credits the user has no login for the screen that shows. */
+  private async goOnOnceOnCredits(): Promise<void> {
+    const { hub, steps } = this;
+    if (this.isAskingAccount) return;
+    this.isAskingAccount = true;
+    let isManaged: boolean | null = null;
+    while (isManaged === null && steps.stage.showsProviderStep) {
+      await delay(ACCOUNT_RETRY_MS);
+      // What an install leads to is decided when it has ended.
+      if (steps.isInstallingCli || steps.getSelectedProvider() !== 'codex') continue;
+      isManaged = await refreshAuthoritativeManagedCreditsState(hub);
+    }
+    this.isAskingAccount = false;
+    if (isManaged && steps.stage.showsProviderStep) await this.checkClaudeInstallation();
   }
 
   /** A turn that lacks the login says so itself. */

@@ -39,6 +39,10 @@ export class SetupStage {
     return isSetupUp();
   }
 
+  get showsProviderStep(): boolean {
+    return this.screen !== null && PROVIDER_SCREENS.includes(this.screen);
+  }
+
   shows(screen: SetupScreen): boolean {
     return this.screen === screen;
   }
@@ -74,7 +78,7 @@ export class SetupStage {
     for (const id of SETUP_SCREENS) setShown(id, id === screen);
     setShown('setup-wait', screen === null);
     const isReturning = isOnboardingComplete();
-    setShown('btn-leave-setup', isReturning && screen !== null && PROVIDER_SCREENS.includes(screen));
+    setShown('btn-leave-setup', isReturning && this.showsProviderStep);
     showWay(screen && !isReturning ? STATIONS[screen] : undefined);
   }
 }

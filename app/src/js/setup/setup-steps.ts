@@ -6,6 +6,8 @@ import type { SetupStage } from './setup-stage.ts';
 /** The setup as its own steps see it: each hands over to the next through this. */
 export interface SetupSteps extends SetupFlowApi {
   readonly stage: SetupStage;
+  /** A CLI is being installed on the install screen, or behind another one. */
+  readonly isInstallingCli: boolean;
   getSelectedProvider(): ProviderId;
   routeAfterProviderReady(): Promise<void>;
   showLoginSplash(): void;

@@ -9,6 +9,7 @@ import { shellBridge } from '../../core/platform.ts';
 import type { ProviderId } from '../../core/records.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { askHost } from '../helper-setup.ts';
+import { shouldBypassProviderAuthForManagedCredits } from '../managed-route.ts';
 import { onClick, writeLine } from '../setup-controls.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 import { claudeInstallPercent, formatClaudeReinstallProgress } from './claude-repair.ts';
@@ -68,6 +69,10 @@ export class InstallScreen {
     onClick('btn-cancel-install', () => this.download.abort());
     onClick('btn-checksum-continue', () => this.acceptChecksumMismatch());
     onClick('btn-checksum-retry', () => this.installProviderCli());
+  }
+
+  get isInstalling(): boolean {
+    return this.running !== null;
   }
 
   /** Whoever comes back while an install runs finds that one. */
@@ -207,11 +212,14 @@ export class InstallScreen {
     const { hub, steps } = this;
     const say = (text: string) => showProgress(text);
     const verified = await getVerifiedProviderAuthStatus(hub, provider, status, { say });
+    const canGoOn =
+      verified.authenticated || (await shouldBypassProviderAuthForManagedCredits(hub, provider));
     await delay(READING_PAUSE_MS);
     if (!this.shows(provider)) return;
-    if (verified.authenticated) return steps.routeAfterProviderReady();
+    if (canGoOn) return steps.routeAfterProviderReady();
     steps.showAuthOptions(provider);
-    steps.showProviderAuthFailure(provider, verified);
+    // Only a login that was there can have failed.
+    if (status.authenticated) steps.showProviderAuthFailure(provider, verified);
   }
 
   private handleInstallProgress(event: InstallProgress, provider: ProviderId): void {
