@@ -36,10 +36,19 @@ async function prepareReturningUser() {
   return run;
 }
 
+async function prepareUserOfSlowClis() {
+  const run = await prepareReturningUser();
+  for (const cli of ['claude', 'codex']) {
+    await writeFile(join(run.userData, cli, cli), '#!/bin/sh\nexec sleep 10\n', { mode: 0o755 });
+  }
+  return run;
+}
+
 /** @returns {Promise<import('../bench-kit.mjs').Row[]>} */
 export async function bench() {
   const run = await prepareRun({ signedIn: false });
   const returning = await prepareReturningUser();
+  const withSlowClis = await prepareUserOfSlowClis();
 
   async function timeEmptyWindow() {
     const page = join(run.userData, 'empty.html');
@@ -67,17 +76,19 @@ export async function bench() {
   }
 
   try {
-    const { paint, empty, ready } = await compare({
+    const { paint, empty, ready, slowReady } = await compare({
       paint: () => timeApplication(run, FIRST_PAINT),
       empty: timeEmptyWindow,
       ready: () => timeApplication(returning, READY),
+      slowReady: () => timeApplication(withSlowClis, READY),
     });
     const beside = { other: 'empty window', theirs: empty };
     return [
       { name: 'start to first paint', ours: paint, ...beside, limit: LIMITS.paint * empty },
       { name: 'start to chat and composer ready', ours: ready, ...beside, limit: LIMITS.ready * empty },
+      { name: 'the same, agent CLIs take 10 s', ours: slowReady, ...beside, limit: LIMITS.ready * empty },
     ];
   } finally {
-    await Promise.all([run.close(), returning.close()]);
+    await Promise.all([run, returning, withSlowClis].map((each) => each.close()));
   }
 }
