@@ -5,7 +5,7 @@ import { joinLines } from '../text.ts';
 import { Options } from './options.ts';
 
 const SYNTAX = {
-  known: '1 a A d r h color',
+  known: '1 a A d h color',
   formal: `l F p s i n g o G N Q C x m w full-time file-type classify time-style group-directories-first`,
   valued: 'I w ignore time-style',
   long: { all: 'a', 'almost-all': 'A', directory: 'd', reverse: 'r' },
@@ -18,7 +18,9 @@ interface Operand {
 }
 
 export const runLs: CommandHandler = async (shell, args) => {
-  const options = new Options('ls', args, SYNTAX).leaveOutUnknown(shell);
+  // Only a script gets its names sorted.
+  const known = shell.trust.outputIsUsed ? `${SYNTAX.known} r` : SYNTAX.known;
+  const options = new Options('ls', args, { ...SYNTAX, known }).leaveOutUnknown(shell);
   const paths = options.operands.length === 0 ? ['.'] : options.operands;
   const found: Operand[] = [];
   let stderr = '';
@@ -28,7 +30,6 @@ export const runLs: CommandHandler = async (shell, args) => {
     if (exists) found.push({ path, position, isDirectory: isDirectory && !options.has('d') });
     else stderr += `ls: cannot access '${path}': No such file or directory\n`;
   }
-  if (options.has('r') && !shell.trust.outputIsUsed) shell.trust.leaveOut('ls -r');
   const list = shell.trust.outputIsUsed ? listForScript : listForReader;
   return result(await list(shell, found, paths.length > 1, options), stderr, stderr ? 2 : 0);
 };

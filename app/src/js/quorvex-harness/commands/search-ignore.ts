@@ -26,8 +26,10 @@ export interface IgnoreScope {
   rules: readonly IgnoreRule[];
 }
 
+type Files = Pick<FileClient, 'stat' | 'readFile'>;
+
 /** What a folder inherits from those above it. */
-export async function inheritedScope(files: FileClient, path: string): Promise<IgnoreScope> {
+export async function inheritedScope(files: Files, path: string): Promise<IgnoreScope> {
   const folder = trimTrailingSlashes(toSlash((await files.stat(path)).path || path));
   let scope: IgnoreScope = { folder, inRepository: false, rules: [] };
   for (const { index } of folder.matchAll(/\//g)) {
@@ -43,7 +45,7 @@ export async function inheritedScope(files: FileClient, path: string): Promise<I
 
 /** Adds the ignore files among the names that the folder holds. */
 export async function withOwnRules(
-  files: FileClient,
+  files: Files,
   { folder, ...inherited }: IgnoreScope,
   names: readonly string[],
 ): Promise<IgnoreScope> {

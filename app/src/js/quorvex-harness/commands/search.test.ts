@@ -117,6 +117,7 @@ test('a path that the helper refuses is passed over and named', async () => {
     'a/b.lua': 'print(1)\n',
     'link.lua': '',
     'locked/c.lua': 'print',
+    '.rgignore': '',
   });
   const { readFile, listDir } = shell;
   const refuse = () => Promise.reject(new Error('The path lies outside the workspace.'));
@@ -131,6 +132,11 @@ test('a path that the helper refuses is passed over and named', async () => {
   });
   expect(await run('rg --files')).toMatchObject({ stderr: refusals('rg')[0], exitCode: 2 });
   expect(await run('rg -q print')).toMatchObject({ exitCode: 0 });
+  shell.readFile = refuse;
+  expect(await run('rg --files | cat')).toMatchObject({
+    stdout: expect.stringContaining('b.lua'),
+    stderr: expect.stringContaining('.rgignore: The path'),
+  });
   expect(await run("find . -name '*.lua'; echo */*.lua")).toMatchObject({
     stdout: './a/b.lua\n./link.lua\na/b.lua\n',
     stderr: "find: './locked': The path lies outside the workspace.\n",

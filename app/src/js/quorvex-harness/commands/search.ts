@@ -128,7 +128,7 @@ async function searchFolder(search: Search, files: readonly string[]): Promise<v
   const wanted = passing.filter((file) => !shell.isBeingReplaced(file));
   for (const [file, answer] of readAhead(wanted, (path) => shell.readFile(path))) {
     await shell.yieldToUI();
-    const text = await answer.catch((error: unknown) => passOver(search, file, error));
+    const text = await answer.catch((error: unknown) => passOverFile(search, file, error));
     if (text === undefined || (options.skipsBinary && text.includes('\0'))) continue;
     await searchContent(search, search.namesAreBare ? relativePath('.', file) : file, text, true);
     if (isAnswered(search)) return;
@@ -148,7 +148,7 @@ async function filterPaths(shell: Shell, paths: readonly string[], passes: PathT
 const NO_TEXT = /\bUTF-?8\b|\bbinary\b|\bnot? (?:an? |valid )?text\b/i;
 
 /** A picture or a dead link between the scripts must not cost the search its results. */
-function passOver({ unread, refused }: Search, path: string, error: unknown): undefined {
+function passOverFile({ unread, refused }: Search, path: string, error: unknown): undefined {
   if (!isRefusedPath(error)) throw error;
   const message = errorMessage(error);
   const isNoText = NO_TEXT.test(message.replaceAll(path, ''));
@@ -172,24 +172,30 @@ async function walkFiles(
   // A glob that asks for a path overrules the ignore files.
   const asked = options.globs.filter((glob) => !glob.startsWith('!'));
   const isAskedFor = asked.length > 0 ? matchesSearchGlobs(asked, shell.workdir) : () => false;
+  const passOver =
+    <Nothing>(path: string, nothing: Nothing) =>
+    (error: unknown): Nothing => {
+      if (!isRefusedPath(error)) throw error;
+      refused.push(`${path}: ${errorMessage(error)}`);
+      return nothing;
+    };
+  const ignoreFiles = {
+    stat: (path: string) => shell.stat(path),
+    readFile: (path: string) => shell.readFile(path).catch(passOver(path, '')),
+  };
   const files: string[] = [];
   const walk = async (listing: DirectoryEntry[], inherited?: IgnoreScope): Promise<void> => {
     await shell.yieldToUI();
     const names = listing.map(({ name }) => name);
-    const scope = inherited && (await withOwnRules(shell, inherited, names));
+    const scope = inherited && (await withOwnRules(ignoreFiles, inherited, names));
     const entries = listing.filter(
       (entry) => isWanted(entry) && (!scope || !isIgnored(scope, entry) || isAskedFor(entry.path)),
     );
     const list = async ({ path, isDirectory }: DirectoryEntry) => (isDirectory ? shell.listDir(path) : []);
-    const passOverFolder = (path: string) => (error: unknown) => {
-      if (!isRefusedPath(error)) throw error;
-      refused.push(`${path}: ${errorMessage(error)}`);
-      return [];
-    };
     for (const [entry, inside] of readAhead(entries, list)) {
       if (entry.isDirectory)
         await walk(
-          await inside.catch(passOverFolder(entry.path)),
+          await inside.catch(passOver(entry.path, [])),
           scope && { ...scope, folder: `${scope.folder}/${entry.name}` },
         );
       else files.push(entry.path);
@@ -197,7 +203,7 @@ async function walkFiles(
   };
   await walk(
     await shell.listDir(folder),
-    options.ignoreFiles ? await inheritedScope(shell, folder) : undefined,
+    options.ignoreFiles ? await inheritedScope(ignoreFiles, folder) : undefined,
   );
   return files;
 }
