@@ -80,6 +80,42 @@ test.each([CLAUDE, CODEX])(
   },
 );
 
+test('Cancel in one chat brings back what another has made of a script that was changed by hand', async () => {
+  const path = 'game.ReplicatedStorage.Prices';
+  const file = join(game, 'ReplicatedStorage', 'Prices.luau');
+  const texts = ['', 'return {\n\tlamp = 10,\n\trope = 5,\n}\n'];
+  const byHand = `${texts[1]}-- by hand\n`;
+  const newest = byHand.replace('10', '12');
+  const edit = (originalContent: string | undefined, editedContent: string | undefined) => ({
+    steps: [
+      { send: { type: 'script_diff', path, originalContent, editedContent, chatMessageIndex: 0 } },
+      { end: { type: 'done' } },
+    ],
+  });
+  await run.setSwitches({
+    pace: 0,
+    turns: [
+      { prompt: 'List the prices', ...edit(texts[0], texts[1]) },
+      { prompt: 'Raise the prices', ...edit(byHand, newest) },
+    ],
+  });
+  await openChat(run, CLAUDE);
+  await run.send('List the prices');
+  await run.waitForTurn('over');
+  const firstChat = await run.page.evaluate('app.activeChat.id');
+  await openChat(run, CLAUDE);
+  await run.send('Raise the prices');
+  await run.waitForTurn('over');
+  await writeFile(file, newest);
+
+  await run.page.evaluate(`app.store.setActiveChat('${firstChat}')`);
+  await revertTo(run, 0);
+  expect(await readFile(file, 'utf8')).toBe('');
+  await run.waitForText(`Work from elsewhere was taken back too: ${path}.`, '.message-edit-actions');
+  await cancelEdit();
+  expect(await readFile(file, 'utf8')).toBe(newest);
+});
+
 interface SyncedEdit {
   localPath: string;
   originalContent: string;

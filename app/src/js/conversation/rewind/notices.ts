@@ -5,43 +5,42 @@ import { scriptKey } from '../../models/diff-storage.ts';
 
 export function describeEdit(message: UserItem, backup: EditBackup | undefined): string {
   const isReverted = Object.keys(backup?.reverts ?? {}).length > 0;
-  const cut = backup?.deletedTimeline.length ? 'Until you send, Cancel brings back what followed.' : '';
-  const all = 'Cancel puts back their changes and what followed.';
-  const count = message.images?.length ?? 0;
-  const images = count === 1 ? 'Its image is sent again.' : `Its ${count} images are sent again.`;
   // Also when the window closed in the middle of the revert, and no alert has told.
   const left = backup?.unrestoredScripts.length ?? 0;
-  const scripts = `${left === 1 ? 'One script' : `${left} scripts`} may not have been reverted.`;
-  const before = isReverted && 'Your scripts are as they were before this message.';
   const others = backup ? findOthersWork(backup) : [];
-  const taken = `Newer work from elsewhere was taken back too: ${others.join(', ')}.`;
+  const images = message.images?.length ?? 0;
   return [
-    left > 0 ? scripts : before,
-    others.length > 0 && taken,
-    isReverted ? all : cut,
-    count > 0 && images,
+    left > 0 && `${left === 1 ? 'One script' : `${left} scripts`} may not have been reverted.`,
+    left === 0 && isReverted && 'Your scripts are as they were before this message.',
+    others.length > 0 && `Work from elsewhere was taken back too: ${others.join(', ')}.`,
+    isReverted && 'Cancel puts back their changes and what followed.',
+    !isReverted && backup?.deletedTimeline.length && 'Until you send, Cancel brings back what followed.',
+    images > 0 && (images === 1 ? 'Its image is sent again.' : `Its ${images} images are sent again.`),
   ]
     .filter(Boolean)
     .join(' ');
 }
 
-/** Scripts in which the revert has replaced what this chat's edits had not made. */
+/** Scripts in which the revert has replaced more than what this chat's edits had made. */
 function findOthersWork({ reverts = {}, deletedDiffs, unrestoredScripts }: EditBackup): string[] {
-  const paths = Object.entries(reverts).flatMap(([key, { found, foundLater = found }]) => {
+  const paths = Object.entries(reverts).flatMap(([key, { found, foundLater }]) => {
     const own = deletedDiffs.filter((entry) => scriptKey(entry) === key);
-    const isOwn =
-      own.some(({ originalContent, editedContent }) =>
-        [originalContent, editedContent].includes(foundLater ?? ''),
-      ) &&
-      // Each edit has begun from what the one before had made.
-      own.every(
-        ({ originalContent }, index) => index === 0 || originalContent === own[index - 1]?.editedContent,
-      );
-    return isOwn || unrestoredScripts.includes(key)
-      ? []
-      : own.slice(0, 1).map(({ scriptPath }) => scriptPath);
+    const texts = own.flatMap(({ originalContent, editedContent }) => [originalContent, editedContent]);
+    const isOwnText = texts.some((text) => isSameText(text, foundLater ?? found ?? ''));
+    // Each edit has begun from what the one before had made.
+    const isUnbroken = own
+      .slice(1)
+      .every(({ originalContent }, index) => isSameText(originalContent, own[index]?.editedContent ?? ''));
+    const isOwn = (isOwnText && isUnbroken) || unrestoredScripts.includes(key);
+    return isOwn ? [] : own.slice(0, 1).map(({ scriptPath }) => scriptPath);
   });
   return [...new Set(paths)];
+}
+
+/** Studio and editors may change how lines end. */
+function isSameText(one: string, other: string): boolean {
+  const [text, otherText] = [one, other].map((value) => value.replaceAll('\r\n', '\n').trimEnd());
+  return text === otherText;
 }
 
 /** Whether an open edit is in the way of a turn. Only what the user writes may end one, and what is typed there with it. */

@@ -19,6 +19,7 @@ type ChatId = (typeof IDS)[number];
 /** Chats a and b share a project; c has one of its own. */
 class World {
   text: ScriptText = '0';
+  fileWrites = 0;
   private readonly files = new Map<string, string>();
   private hub: TestHub = createTestHub({ chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })] });
 
@@ -37,6 +38,7 @@ class World {
     const read = () =>
       this.text === null ? { success: false, notFound: true } : { success: true, content: this.text };
     const write = (text: ScriptText) => {
+      this.fileWrites += 1;
       this.text = text;
       return { success: true };
     };
@@ -200,6 +202,12 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
   ],
   [GAME, 'a writes 1, b writes 2, b reverts, a reverts, a cancels, b cancels', '2', ''],
   [GAME, 'a writes 1, b writes 2, b reverts, a reverts, b cancels, a cancels', '1', 'b cancels'],
+  [
+    GAME,
+    'a writes 1, b writes 2, c writes 3, b reverts, a reverts, restart, a cancels, b cancels',
+    '3',
+    'b reverts',
+  ],
   // A project of its own: the same game, or another one
   [GAME, 'a writes 1, c writes 2, a reverts, a cancels', '2', 'a reverts'],
   [GAME, 'a writes 1, hand unlike, c writes 2, hand 1, a reverts, a cancels', '1', ''],
@@ -237,6 +245,12 @@ test.each<[stored: object, found: string, text: string, named: string]>([
   );
   world.text = found;
   expect([await world.cancel('a'), world.text]).toEqual([named, text]);
+});
+
+test('a file that holds the right text already is not written', async () => {
+  const world = new World(FILE);
+  await play(world, 'a writes 1, hand 0, a reverts, a cancels');
+  expect(world.fileWrites).toBe(0);
 });
 
 /** The same numbers for the same seed. */
