@@ -25,6 +25,7 @@ import { PendingMessageUI } from './conversation/sending/message-queue.ts';
 import { MessageSender } from './conversation/sending/message-sender.ts';
 import { AiProviderAnalytics } from './conversation/telemetry/ai-provider-analytics.ts';
 import { TtfwAnalytics } from './conversation/telemetry/ttfw-analytics.ts';
+import { accountOnScreen } from './core/accounts.ts';
 import { recallConnectionConfig, selectConnectionConfig } from './core/connection-origins.ts';
 import type { ChatOperations } from './core/contracts/chats.ts';
 import type { SelectionOperations } from './core/contracts/composer.ts';
@@ -135,6 +136,8 @@ export class QuorvexApp extends HubState implements HubManagers {
     const autoPlaytest = seed.seedAutoPlaytest(this.useQuorvexCredits, this.modelProvider);
     this.hasAutoPlaytestPreference = autoPlaytest.chosen;
     this.autoPlaytest = autoPlaytest.enabled;
+    // The projects, and which of them has a key, are read later.
+    this.accounts.restore(secrets.get(`project-key:${this.activeProjectId}`) || this.apiKey);
     this.codexPlaytestSubagentModel = this.normalizeCodexPlaytestSubagentModelPreference(
       getRaw(KEYS.codexPlaytestSubagentModel),
     );
@@ -218,8 +221,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.taskNotificationManager.bindWindowState();
     this.sidebar.setupChatFloatingComposerClearanceSync();
     setupApiKeyValidation();
-    const keyToValidate = this.apiKey || this.getEffectiveApiKey();
-    if (keyToValidate) void validateApiKeyAtStartup(keyToValidate);
+    void validateApiKeyAtStartup(accountOnScreen(this).key);
     onValidationChange(() => this.chatSync.handleApiKeyChange());
     void this.setupFlow.checkClaudeInstallation();
     void this.meetSite();

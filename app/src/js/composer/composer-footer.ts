@@ -1,3 +1,4 @@
+import { accountOnScreen } from '../core/accounts.ts';
 import type { ComposerFooterApi, ModelAuthMap, ModelCatalogEntry } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
 import type { ModelSelection, ProviderId } from '../core/records.ts';
@@ -158,7 +159,9 @@ export class ComposerFooter implements ComposerFooterApi {
       list.retired ??
       find(preferred) ??
       list.offered[0];
-    if (choice) hub.updateModelSelection({ provider: choice.provider, model: choice.value });
+    // While the route isn't known, this may be the wrong list.
+    if (choice && accountOnScreen(hub).choices)
+      hub.updateModelSelection({ provider: choice.provider, model: choice.value });
     this.refreshReasoningOptions();
   }
 }

@@ -1,3 +1,4 @@
+import { accountOfChat, isKnown } from '../core/accounts.ts';
 import type { ConversationOperations } from '../core/contracts/conversation.ts';
 import type { Hub } from '../core/hub.ts';
 import { resolveCodexPlaytestExecutionModel } from '../models/model-catalog.ts';
@@ -41,22 +42,22 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
       const isCodex =
         this.normalizeModelProvider(this.modelProvider) === 'codex' &&
         this.getChatProvider(chat, 'codex') === 'codex';
-      const apiKey = this.getEffectiveApiKey();
-      if (!isCodex || !apiKey || !this.canPrewarmCodexSession(chat)) return false;
+      const account = accountOfChat(this, chat.id);
+      if (!isCodex || !isKnown(account) || !this.canPrewarmCodexSession(chat)) return false;
       if (this.prewarmedChatIds.has(chat.id)) return false;
-      const managed = this.isUseQuorvexCreditsEnabled();
+      const { useQuorvexCredits } = account.choices;
       const sent = this.wsManager.send({
         type: 'prewarm',
         session_id: chat.id,
         provider: 'codex',
-        api_key: apiKey,
+        api_key: account.key,
         model: this.selectedModel ?? this.getDefaultModelForProvider('codex'),
         message_index: 1,
-        use_quorvex_credits: managed,
-        bring_your_own_ai_subscription: !managed,
-        quorvex_credit_route_priority: managed ? this.getQuorvexCreditsRoutePriority() : undefined,
+        use_quorvex_credits: useQuorvexCredits,
+        bring_your_own_ai_subscription: !useQuorvexCredits,
+        quorvex_credit_route_priority: useQuorvexCredits ? this.getQuorvexCreditsRoutePriority() : undefined,
         codex_playtest_subagent_model: resolveCodexPlaytestExecutionModel(
-          this.getEffectiveCodexPlaytestSubagentModelPreference(),
+          this.getEffectiveCodexPlaytestSubagentModelPreference({ useQuorvexCredits }),
         ),
         sourcecontrol_state: chat.sourcecontrolState,
       });

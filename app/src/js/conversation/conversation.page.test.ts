@@ -10,7 +10,7 @@ import { MessageHandler } from './receiving/message-handler.ts';
 import { PendingMessageUI } from './sending/message-queue.ts';
 import { MessageSender } from './sending/message-sender.ts';
 
-vi.mock('../setup/sign-in/api-validation.ts', () => ({ isApiKeyValidated: () => true }));
+vi.mock('../setup/sign-in/api-validation.ts', () => ({ isKeyRefused: () => false }));
 
 let hub: TestHub;
 let ends: TurnEnded[];

@@ -25,6 +25,10 @@ export const KEYS = Object.freeze({
   aiModeUserChoice: 'quorvex_ai_mode_user_choice',
   /** Always the inverse of `useQuorvexCredits`. */
   byoSubscription: 'quorvex_byo_subscription',
+  /** Digest of the key whose choices the keys above hold; empty for nobody's. */
+  accountOnScreen: 'quorvex_account_on_screen',
+  /** By such a digest, the choices of every other account. */
+  accountChoices: 'quorvex_account_choices_v1',
 
   // behaviour
   autoPlaytest: 'quorvex_auto_playtest',

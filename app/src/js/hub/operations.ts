@@ -8,7 +8,7 @@ import { isUnwritableChat } from '../core/storage-state.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import * as catalog from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
-import { MANAGED_TURN_COST } from '../models/turn-cost-meta.ts';
+import { MANAGED_TURN_COST, turnCostOf } from '../models/turn-cost-meta.ts';
 import { formatMessage } from '../timeline/message-formatter.ts';
 import { findById } from '../ui/dom.ts';
 import { autoResizeTextarea } from '../ui/utils.ts';
@@ -28,6 +28,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   setAccountKey(key) {
     this.apiKey = key;
     this.secrets.set('quorvex_api_key', key);
+    this.settings.showAccount();
   },
 
   // ---- shared state and per-chat records
@@ -274,8 +275,8 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     autoResizeTextarea(textarea);
     this.updateChatFloatingComposerClearance();
   },
-  beginTurnActionCost(chatId) {
-    this.statusManager.beginTurnActionCost(chatId, this.actionsRemaining, this.getTurnActionCostMeta());
+  beginTurnActionCost(chatId, useQuorvexCredits) {
+    this.statusManager.beginTurnActionCost(chatId, this.actionsRemaining, turnCostOf(useQuorvexCredits));
   },
   ensureManagedTurnActionCostMeta(chatId) {
     this.statusManager.ensureTurnActionCostMeta(chatId, MANAGED_TURN_COST);

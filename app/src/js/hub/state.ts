@@ -1,3 +1,4 @@
+import { KnownAccounts } from '../core/accounts.ts';
 import { ChatMap } from '../core/chat-map.ts';
 import type { ComposerImageStash, CreditsDefaultMigration } from '../core/contracts/composer.ts';
 import type { AccountBalance, AccountSettingsValues } from '../core/contracts/settings.ts';
@@ -14,7 +15,10 @@ function productionConfig(): PageConfig {
 /** The hub's own fields, as they are before anything stored has been read. */
 export abstract class HubState extends HubStoreState implements HubFields {
   declare markPromptStashDirty: () => void;
+  declare hasExplicitAutoPlaytestPreference: () => boolean;
+  declare getDefaultAutoPlaytestForMode: (useQuorvexCredits?: boolean, provider?: string) => boolean;
 
+  readonly accounts = new KnownAccounts(this);
   ws: WebSocket | null = null;
   wsUrl: string | null = null;
   projectDir: string | null = null;

@@ -13,6 +13,9 @@ export const OWN_TURN_COST: TurnCostMeta = Object.freeze({
   useQuorvexCredits: false,
 });
 
+export const turnCostOf = (useQuorvexCredits: boolean): TurnCostMeta =>
+  useQuorvexCredits ? MANAGED_TURN_COST : OWN_TURN_COST;
+
 /** The balance of a stored cost; null for an old one that doesn't tell. */
 export function readCostMeta(cost: TurnCost & { use_quorvex_credits?: boolean }): TurnCostMeta | null {
   const isManaged = cost.useQuorvexCredits ?? cost.use_quorvex_credits;

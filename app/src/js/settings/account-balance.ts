@@ -1,7 +1,8 @@
 /** The counter at the foot of the sidebar, and where its figures come from. */
 
+import { isOlderThanChoice } from '../composer/selection/ai-mode-choice.ts';
+import { type AccountChoices, accountOnScreen } from '../core/accounts.ts';
 import type { Hub } from '../core/hub.ts';
-import { KEYS, set } from '../core/storage.ts';
 import { resolveEdgeUrlForApiKey, resolveSiteUrlForApiKey } from '../setup/sign-in/api-validation.ts';
 import { findById } from '../ui/dom.ts';
 import {
@@ -14,13 +15,13 @@ import {
   readManagedAmount,
 } from './balance.ts';
 
-/** Makes the managed route, or the own subscription, the one in force. Model and lists follow it. */
-export function setRoute(hub: Hub, managed: boolean): void {
-  const isEntering = managed && !hub.useQuorvexCredits;
-  hub.useQuorvexCredits = managed;
-  set(KEYS.useQuorvexCredits, managed);
-  set(KEYS.byoSubscription, !managed);
-  if (isEntering) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+/** After a change of the route that the edge has told for the account on screen: model and lists follow it. */
+export function showRoute(hub: Hub, before: Readonly<AccountChoices> | null): void {
+  const { choices } = accountOnScreen(hub);
+  // What the open chat runs on could not be worked out until now.
+  if (!before) hub.chatManager.takeOverSelection();
+  else if (choices?.useQuorvexCredits && !before.useQuorvexCredits)
+    hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
   hub.refreshReasoningOptions();
   hub.refreshModelOptions().catch((error: unknown) => {
     console.warn('Failed to refresh models after use_quorvex_credits changed:', error);
@@ -39,23 +40,16 @@ export async function fetchAccount(url: string, apiKey: string, signal?: AbortSi
   return response.ok ? response.json() : null;
 }
 
+/** Shows the balance of the account on screen. */
 export class AccountBalanceCounter {
-  /** The key under which the held figures came. */
-  private figuresKey: string | null = null;
-
   constructor(private readonly hub: Hub) {}
 
-  /** The new account's figures may never come, and until they do the previous one's would pass for them. */
-  forgetPreviousAccount(): void {
+  /** The next account's figures may never come, and until they do the previous one's would pass for them. */
+  forgetAccount(): void {
     const { hub } = this;
-    const apiKey = hub.getEffectiveApiKey();
-    const isOfAnother = this.figuresKey !== null && this.figuresKey !== apiKey;
-    this.figuresKey = apiKey;
-    if (!isOfAnother) return;
     hub.latestAccountBalancePayload = null;
     hub.latestManagedAiCreditsBalance = null;
     this.clearBalance();
-    hub.syncComposerFooterControls();
   }
 
   clearBalance(): void {
@@ -67,9 +61,9 @@ export class AccountBalanceCounter {
   /** True when the payload held a balance. */
   applyAccountBalancePayload(payload: unknown): boolean {
     const { hub } = this;
-    this.forgetPreviousAccount();
+    const { key, choices } = accountOnScreen(hub);
     const stated = getAccountPayloadManagedMode(payload);
-    const isStale = stated !== null && hub.shouldPreserveLocalAiModeChoice('edge_balance', stated);
+    const isStale = stated !== null && isOlderThanChoice(choices?.routeChoice, 'edge_balance', stated);
     const balance = normalizeAccountBalancePayload(payload, {
       managedRoute: isStale ? !stated : (stated ?? hub.useQuorvexCredits),
       balance: hub.accountCreditsBalance,
@@ -80,8 +74,9 @@ export class AccountBalanceCounter {
       console.log(
         `Ignoring stale account payload AI mode (${stated}); preserving recent user choice (${!stated}).`,
       );
-    } else if (stated !== null && stated !== hub.useQuorvexCredits) {
-      setRoute(hub, stated);
+    } else if (stated !== null && stated !== choices?.useQuorvexCredits) {
+      hub.accounts.change(key, { useQuorvexCredits: stated });
+      showRoute(hub, choices);
     }
     hub.applyPendingQuorvexCreditsDefaultMigration();
     hub.latestAccountBalancePayload = payload;
@@ -98,7 +93,6 @@ export class AccountBalanceCounter {
   applyManagedAiCreditsPayload(payload: unknown): boolean {
     const amount = readManagedAmount(payload);
     if (amount === null) return false;
-    this.forgetPreviousAccount();
     this.hub.latestManagedAiCreditsBalance = managedBalance(amount);
     if (!this.hub.useQuorvexCredits) {
       this.hub.applyPendingQuorvexCreditsDefaultMigration();
@@ -144,11 +138,11 @@ export class AccountBalanceCounter {
   async refreshActions(): Promise<unknown> {
     const { hub } = this;
     if (hub.useQuorvexCredits) return this.refreshManagedAiCredits();
-    const apiKey = hub.getEffectiveApiKey();
+    const { key: apiKey } = accountOnScreen(hub);
     if (!apiKey) return null;
     try {
       const payload = await fetchAccount(`${edgeUrlForApiKey(hub, apiKey)}/settings`, apiKey);
-      if (hub.getEffectiveApiKey() !== apiKey) return null;
+      if (accountOnScreen(hub).key !== apiKey) return null;
       this.applyAccountBalancePayload(payload);
       return payload;
     } catch {
@@ -159,12 +153,12 @@ export class AccountBalanceCounter {
 
   async refreshManagedAiCredits(): Promise<unknown> {
     const { hub } = this;
-    const apiKey = hub.getEffectiveApiKey();
+    const { key: apiKey } = accountOnScreen(hub);
     if (!apiKey) return null;
     try {
       const payload = await fetchAccount(`${siteUrlForApiKey(hub, apiKey)}/api/ai/credits`, apiKey);
       // One account's credits never show under another key.
-      if (payload === null || hub.getEffectiveApiKey() !== apiKey) return null;
+      if (payload === null || accountOnScreen(hub).key !== apiKey) return null;
       this.applyManagedAiCreditsPayload(payload);
       return payload;
     } catch (error) {

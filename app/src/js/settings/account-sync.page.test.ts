@@ -2,11 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { el } from '../ui/dom.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
-import { AccountSync } from './account-sync.ts';
+import { AccountsInUse } from './accounts-in-use.ts';
 
 const request = vi.fn<typeof fetch>();
 let hub: TestHub;
-let sync: AccountSync;
+let sync: AccountsInUse;
 
 const answer = (body: unknown, status = 200) => Response.json(body, { status });
 
@@ -30,7 +30,7 @@ beforeEach(() => {
     hub.autoPlaytest = !managed;
     return true;
   };
-  sync = new AccountSync(hub, new AccountBalanceCounter(hub));
+  sync = new AccountsInUse(hub, new AccountBalanceCounter(hub));
   document.body.append(
     el('div', { id: 'actions-counter', class: 'hidden' }, el('i', { id: 'actions-bar-fill' })),
   );
@@ -45,7 +45,7 @@ afterEach(() => {
 
 function toggle(): void {
   hub.autoPlaytest = !hub.autoPlaytest;
-  sync.syncAutoPlaytestToEdge();
+  sync.saveAutoPlaytest();
 }
 
 test('of three quick switches the edge gets the first and the last', async () => {
@@ -67,7 +67,7 @@ test('a refused switch goes back to what the edge holds; a refused route stays a
   await vi.waitFor(() => expect(hub.autoPlaytest).toBe(true));
   expect(localStorage.getItem('quorvex_auto_playtest_user_set')).toBe('true');
 
-  sync.syncUseQuorvexCreditsToEdge(true);
+  sync.saveRoute(true);
   await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(2));
   expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, false]);
   expect(written().at(-1)).toEqual({ use_quorvex_credits: true, autoPlaytest: false });
@@ -81,7 +81,7 @@ test('a switch that the user makes while settings load is kept', async () => {
         reply = resolve;
       }),
   );
-  const loading = sync.loadFromEdge();
+  const loading = sync.load();
   toggle();
   reply(answer({ settingsValues: { autoPlaytest: true } }));
   await loading;
@@ -114,11 +114,11 @@ test.each([
   vi.spyOn(AccountBalanceCounter.prototype, 'refreshActions').mockResolvedValue(null);
   for (const step of steps.split(', ')) {
     if (step === 'toggle') toggle();
-    else if (step === 'load') void sync.loadFromEdge({ refreshManagedCredits: false });
+    else if (step === 'load') void sync.load({ refreshManagedCredits: false });
     else {
       Object.assign(hub, { autoPlaytest: false, useQuorvexCredits: !hub.useQuorvexCredits });
       hub.recordAiModeUserChoice(hub.useQuorvexCredits);
-      sync.syncUseQuorvexCreditsToEdge(hub.useQuorvexCredits);
+      sync.saveRoute(hub.useQuorvexCredits);
     }
   }
   const shown = new Set([hub.autoPlaytest]);
@@ -139,36 +139,46 @@ test('settings that lack the user’s switch of the route don’t turn Auto Play
   request.mockResolvedValueOnce(
     answer({ settingsValues: { use_quorvex_credits: false, autoPlaytest: true } }),
   );
-  await sync.loadFromEdge();
+  await sync.load();
   expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, false]);
 });
 
 test('automatic playtests of the edge count on the managed route only when somebody chose them', () => {
   const values = { use_quorvex_credits: true, autoPlaytest: true };
-  sync.applySettingsValues(values, 'edge_load');
+  sync.apply(values, 'edge_load');
   expect(hub.autoPlaytest).toBe(false);
   expect(localStorage.getItem('quorvex_auto_playtest')).toBeNull();
-  sync.applySettingsValues({ autoPlaytest: true }, 'edge_ws');
+  sync.apply({ autoPlaytest: true }, 'edge_ws');
   expect(hub.autoPlaytest).toBe(true);
 });
 
 test('for two minutes the edge can’t undo a switch of the route', () => {
   vi.useFakeTimers();
   hub.recordAiModeUserChoice(true);
-  sync.applySettingsValues({ use_quorvex_credits: true }, 'ui_optimistic');
-  sync.applySettingsValues({ use_quorvex_credits: false }, 'edge_ws');
+  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
+  sync.apply({ use_quorvex_credits: false }, 'edge_ws');
   expect(hub.useQuorvexCredits).toBe(true);
   vi.advanceTimersByTime(120_000);
-  sync.applySettingsValues({ use_quorvex_credits: false }, 'edge_ws');
+  sync.apply({ use_quorvex_credits: false }, 'edge_ws');
   expect(hub.useQuorvexCredits).toBe(false);
 });
 
-test('a recent switch of the route doesn’t spend the credits of the next account', () => {
+/** Another account comes on screen. */
+function show(key: string): void {
+  hub.apiKey = key;
+  sync.show();
+}
+
+test('a recent switch of the route holds for its own account, and is there again with it', async () => {
   hub.recordAiModeUserChoice(true);
-  sync.applySettingsValues({ use_quorvex_credits: true }, 'ui_optimistic');
-  hub.apiKey = 'another';
-  sync.applySettingsValues({ use_quorvex_credits: false }, 'edge_load');
+  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
+  request.mockImplementation(async () => answer({ settingsValues: { use_quorvex_credits: false } }));
+  show('another');
+  await hub.accounts.whenKnown('another');
   expect(hub.useQuorvexCredits).toBe(false);
+  show('test-key');
+  await sync.load();
+  expect(hub.useQuorvexCredits).toBe(true);
 });
 
 test.each([
@@ -179,12 +189,13 @@ test.each([
   request.mockImplementation(async () => answer({}, status));
   hub.updateModelSelection({ model: 'claude-sonnet-5-5' });
   hub.recordAiModeUserChoice(false);
-  sync.syncUseQuorvexCreditsToEdge(false);
+  sync.saveRoute(false);
   const log = status === 200 ? console.log : console.error;
   await vi.waitFor(() => expect(vi.mocked(log).mock.calls.join()).toMatch(/sync.* to edge/));
 
   vi.setSystemTime(Date.now() + 3_600_000);
-  hub.apiKey = laterKey;
+  hub.accounts.change('another', { useQuorvexCredits: false });
+  show(laterKey);
   hub.refreshModelOptions = vi.fn(async () => {});
   new AccountBalanceCounter(hub).applyAccountBalancePayload({
     use_managed_ai_credits: true,
@@ -197,31 +208,38 @@ test.each([
 });
 
 test.each([200, 500])(
-  'answers (%i) and waiting writes of the previous key never reach the new account',
+  'answers (%i) and waiting writes go to their own account, not to the one on screen',
   async (status) => {
-    const replies: ((response: Response) => void)[] = [];
-    request.mockImplementation(() => new Promise((resolve) => replies.push(resolve)));
-    const reads = [sync.loadFromEdge(), new AccountBalanceCounter(hub).refreshActions()];
+    let release = () => {};
+    const released = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    const payload = { settingsValues: { use_quorvex_credits: true }, actionsRemaining: 5 };
+    request.mockImplementation(async () => {
+      await released;
+      return answer(payload, status);
+    });
+    const reads = [sync.load(), new AccountBalanceCounter(hub).refreshActions()];
     toggle();
     toggle();
-    toggle();
-    sync.syncUseQuorvexCreditsToEdge(true);
-    sync.syncUseQuorvexCreditsToEdge(true);
+    const chosen = { useQuorvexCredits: true, autoPlaytest: false, hasChosenAutoPlaytest: true };
+    hub.accounts.change('test-key', chosen);
+    sync.saveRoute(true);
 
-    hub.apiKey = 'another';
-    hub.autoPlaytest = false;
-    const values = { use_quorvex_credits: true, autoPlaytest: true };
-    const payload = { settingsValues: values, use_managed_ai_credits: true, actionsRemaining: 5 };
-    hub.useQuorvexCredits = false;
-    for (const reply of replies) reply(answer(payload, status));
+    const ofAnother = { useQuorvexCredits: false, autoPlaytest: true };
+    hub.accounts.change('another', ofAnother);
+    show('another');
+    hub.accounts.change('another', ofAnother);
+    release();
     await Promise.all(reads);
-    // Behind the writes of the previous key, so it goes out only when those are dealt with.
-    sync.syncAutoPlaytestToEdge();
-    await vi.waitFor(() => expect(written()).toHaveLength(3));
-
-    const keys = request.mock.calls.map(([, init]) => new Headers(init?.headers).get('Authorization'));
-    expect(keys.filter((key) => key === 'Bearer another')).toHaveLength(1);
-    expect([hub.useQuorvexCredits, hub.autoPlaytest, hub.actionsRemaining]).toEqual([false, false, null]);
+    await vi.waitFor(() =>
+      expect(written()).toContainEqual({ use_quorvex_credits: true, autoPlaytest: false }),
+    );
+    const writers = request.mock.calls.flatMap(([, init]) =>
+      init?.method === 'PUT' ? [new Headers(init.headers).get('Authorization')] : [],
+    );
+    expect(new Set(writers)).toEqual(new Set(['Bearer test-key']));
+    expect(hub.accounts.choicesOf('test-key')).toMatchObject(chosen);
   },
 );
 
@@ -229,7 +247,7 @@ test('credits of one account never show under another key', async () => {
   hub.useQuorvexCredits = true;
   const balance = new AccountBalanceCounter(hub);
   request.mockImplementation(async () => {
-    hub.apiKey = 'another';
+    show('another');
     return answer({ credits_remaining: 5 });
   });
   expect(await balance.refreshManagedAiCredits()).toBeNull();
@@ -243,14 +261,14 @@ test.each([
   hub.recordAiModeUserChoice(true);
   hub.useQuorvexCredits = true;
   request.mockImplementation(async () => answer({ credits_remaining: 5 }));
-  await sync.loadFromEdge();
+  await sync.load();
   expect(hub.actionsRemaining).toBe(5);
 
-  hub.apiKey = key;
   request.mockImplementation(async () => answer({}, status));
-  await sync.loadFromEdge();
+  show(key);
+  await sync.load();
   // A switch of the route shows the latest payload again.
-  sync.applySettingsValues({ use_quorvex_credits: true }, 'ui_optimistic');
+  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
   expect([hub.actionsRemaining, hub.latestManagedAiCreditsBalance]).toEqual([null, null]);
   expect(document.querySelector('#actions-counter.hidden')).not.toBeNull();
 });

@@ -1,16 +1,12 @@
 /**
- * Two choices belong to the account and follow the user from one machine to the next: automatic playtests and the route.
- * Every incoming value goes through `applySettingsValues`, where its source decides how far it counts.
+ * Two choices belong to an account and follow the user from one machine to the next: automatic playtests and the route.
+ * What comes in, from edge or user, goes to its own account, whichever is on screen. Its source decides how far it counts.
  */
-import {
-  confirmAiModeUserChoice,
-  holdAiModeUserChoiceUntilSaved,
-} from '../composer/selection/ai-mode-choice.ts';
+import { isOlderThanChoice } from '../composer/selection/ai-mode-choice.ts';
 import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
-import { KEYS, set } from '../core/storage.ts';
-import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount, setRoute } from './account-balance.ts';
+import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount, showRoute } from './account-balance.ts';
 import { getAccountPayloadManagedMode, MANAGED } from './balance.ts';
 import { LatestValueWriter } from './latest-value-writer.ts';
 
@@ -23,10 +19,9 @@ export interface LoadOptions {
   refreshManagedCredits?: boolean;
 }
 
-/** A switch of the user. It belongs to the account in force at that moment, and to no other. */
+/** A switch of the user. */
 interface Choice {
   value: boolean;
-  apiKey: string;
   /** Its place among the user's switches. */
   number: number;
 }
@@ -40,7 +35,7 @@ function valuesOf(payload: unknown): Readonly<Record<string, unknown>> | null {
 
 export class AccountSync {
   /** What the edge is known to hold. */
-  private _confirmedAutoPlaytestValue: boolean;
+  private confirmedAutoPlaytest: boolean | null = null;
   /** Counts the user's switches, the route's too: each sets Auto Playtest, and no earlier request may undo that. */
   private autoPlaytestChoices = 0;
   private readonly autoPlaytestWriter = new LatestValueWriter<Choice>((choice) =>
@@ -53,12 +48,15 @@ export class AccountSync {
   constructor(
     private readonly hub: Hub,
     private readonly balance: AccountBalanceCounter,
-  ) {
-    this._confirmedAutoPlaytestValue = hub.autoPlaytest;
+    private readonly key: string,
+  ) {}
+
+  private get choices() {
+    return this.hub.accounts.choicesOf(this.key);
   }
 
-  private isInForce(apiKey: string): boolean {
-    return this.hub.getEffectiveApiKey() === apiKey;
+  private get isOnScreen(): boolean {
+    return this.hub.accounts.isOnScreen(this.key);
   }
 
   /** Without Auto Playtest, unless the switch of this number is still the latest. */
@@ -69,54 +67,50 @@ export class AccountSync {
 
   // ---- applying
 
-  applySettingsValues(values: unknown, source = 'edge'): void {
-    if (!isRecord(values)) return;
-    const { hub } = this;
+  apply(values: Readonly<Record<string, unknown>>, source: string): void {
     const { autoPlaytest, use_quorvex_credits: route } = values;
-    const managed = Object.hasOwn(values, 'use_quorvex_credits') ? route === true : hub.useQuorvexCredits;
-    this.applyUseQuorvexCreditsSetting(route, source);
+    this.applyRoute(route, source);
+    const managed = typeof route === 'boolean' ? route : this.choices?.useQuorvexCredits === true;
     if (source === 'edge_load' && autoPlaytest === true && !this.wantsAutoPlaytest(managed)) {
       // The edge's own default, not a choice of the user.
-      hub.applyDefaultAutoPlaytestForMode(managed, hub.modelProvider ?? '');
+      if (this.isOnScreen) this.hub.applyDefaultAutoPlaytestForMode(managed, this.hub.modelProvider ?? '');
       return;
     }
-    this.applyAutoPlaytestSetting(autoPlaytest, source);
+    this.applyAutoPlaytest(autoPlaytest, source);
   }
 
   private wantsAutoPlaytest(managed: boolean): boolean {
-    const { hub } = this;
+    const { hub, choices } = this;
     return (
-      hub.hasExplicitAutoPlaytestPreference() ||
-      hub.getDefaultAutoPlaytestForMode(managed, hub.modelProvider ?? '')
+      choices?.hasChosenAutoPlaytest || hub.getDefaultAutoPlaytestForMode(managed, hub.modelProvider ?? '')
     );
   }
 
-  applyAutoPlaytestSetting(value: unknown, source = 'edge'): void {
+  private applyAutoPlaytest(value: unknown, source: string): void {
     if (typeof value !== 'boolean') return;
-    const { hub } = this;
-    if (source.startsWith('edge')) this._confirmedAutoPlaytestValue = value;
-    if (source === 'ui_optimistic' || source === 'ui_revert') {
-      hub.hasAutoPlaytestPreference = true;
-      set(KEYS.autoPlaytestUserSet, true);
-    }
-    hub.autoPlaytest = value;
-    set(KEYS.autoPlaytest, value);
-    hub.syncComposerFooterControls();
+    const { hub, key } = this;
+    if (source.startsWith('edge')) this.confirmedAutoPlaytest = value;
+    const isChosen = source === 'ui_optimistic' || source === 'ui_revert';
+    hub.accounts.change(key, { autoPlaytest: value, ...(isChosen && { hasChosenAutoPlaytest: true }) });
+    if (this.isOnScreen) hub.syncComposerFooterControls();
     console.log(`Applied autoPlaytest from ${source}:`, value);
   }
 
-  applyUseQuorvexCreditsSetting(value: unknown, source = 'edge'): void {
+  private applyRoute(value: unknown, source: string): void {
     if (typeof value !== 'boolean') return;
-    const { hub } = this;
-    if (hub.shouldPreserveLocalAiModeChoice(source, value)) {
+    const { hub, key, choices } = this;
+    if (isOlderThanChoice(choices?.routeChoice, source, value)) {
       console.log(
         `Ignoring stale use_quorvex_credits=${value} from ${source}; preserving recent user AI mode choice.`,
       );
       return;
     }
-    if (source === 'edge_load' || source === 'edge_ws') confirmAiModeUserChoice(value);
-    setRoute(hub, value);
-    this.showBalanceOfRoute(value);
+    if (source === 'edge_load' || source === 'edge_ws') this.noteRouteSaved(value);
+    hub.accounts.change(key, { useQuorvexCredits: value });
+    if (this.isOnScreen) {
+      showRoute(hub, choices);
+      this.showBalanceOfRoute(value);
+    }
     console.log(`Applied use_quorvex_credits from ${source}:`, value);
   }
 
@@ -132,34 +126,34 @@ export class AccountSync {
 
   // ---- loading
 
-  /** Never rejects: the local values stay in force. */
-  async loadFromEdge({
+  /** Never rejects: the last known choices stay in force. */
+  async load({
     timeoutMs = DEFAULT_SETTINGS_LOAD_TIMEOUT_MS,
     refreshManagedCredits = true,
   }: LoadOptions = {}): Promise<void> {
-    const { hub } = this;
-    this.balance.forgetPreviousAccount();
-    const apiKey = hub.getEffectiveApiKey();
-    if (!apiKey) return;
+    const { hub, key, balance } = this;
     const hasLimit = Number.isFinite(timeoutMs) && timeoutMs > 0;
     const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
     // The edge may answer before it has a switch that is still on its way.
     const isWriting = this.autoPlaytestWriter.isWriting || this.routeWriter.isWriting;
     const choicesBefore = isWriting ? null : this.autoPlaytestChoices;
     try {
-      const payload = await fetchAccount(`${edgeUrlForApiKey(hub, apiKey)}/settings`, apiKey, signal);
-      if (payload === null || !this.isInForce(apiKey)) return;
+      const payload = await fetchAccount(`${edgeUrlForApiKey(hub, key)}/settings`, key, signal);
+      if (payload === null) return;
       const values = valuesOf(payload);
       if (values) {
         // Values from before a switch of the route also lack its turning off of Auto Playtest.
         const route = values.use_quorvex_credits;
         const isBehind =
-          typeof route === 'boolean' && hub.shouldPreserveLocalAiModeChoice('edge_load', route);
-        this.applySettingsValues(this.stillValid(values, isBehind ? null : choicesBefore), 'edge_load');
-        console.log('Loaded settings from edge: autoPlaytest =', hub.autoPlaytest);
+          typeof route === 'boolean' && isOlderThanChoice(this.choices?.routeChoice, 'edge_load', route);
+        this.apply(this.stillValid(values, isBehind ? null : choicesBefore), 'edge_load');
+        console.log('Loaded settings from edge: autoPlaytest =', this.choices?.autoPlaytest);
       }
-      if (!this.balance.applyAccountBalancePayload(payload)) hub.applyPendingQuorvexCreditsDefaultMigration();
-      if (refreshManagedCredits && hub.useQuorvexCredits) await this.balance.refreshManagedAiCredits();
+      // An account without settings has its mode at least, and a new one has neither.
+      if (!this.choices) this.applyRoute(getAccountPayloadManagedMode(payload) ?? false, 'edge_load');
+      if (!this.isOnScreen) return;
+      if (!balance.applyAccountBalancePayload(payload)) hub.applyPendingQuorvexCreditsDefaultMigration();
+      if (refreshManagedCredits && this.choices?.useQuorvexCredits) await balance.refreshManagedAiCredits();
     } catch (error) {
       if (signal?.aborted) console.warn(`Timed out loading settings from edge after ${timeoutMs}ms`);
       else console.warn('Failed to load settings from edge:', error);
@@ -168,29 +162,38 @@ export class AccountSync {
 
   // ---- writing
 
-  syncAutoPlaytestToEdge(): void {
+  /** Writes the value in force, which the user has just set. */
+  saveAutoPlaytest(): void {
     const number = ++this.autoPlaytestChoices;
-    const apiKey = this.hub.getEffectiveApiKey();
-    if (apiKey) void this.autoPlaytestWriter.push({ value: this.hub.autoPlaytest, apiKey, number });
+    const value = this.choices?.autoPlaytest ?? this.hub.autoPlaytest;
+    // A switch: before it, the edge held the other value.
+    this.confirmedAutoPlaytest ??= !value;
+    void this.autoPlaytestWriter.push({ value, number });
   }
 
-  syncUseQuorvexCreditsToEdge(value: boolean): void {
+  saveRoute(value: boolean): void {
     const number = ++this.autoPlaytestChoices;
-    const apiKey = this.hub.getEffectiveApiKey();
-    if (!apiKey) return;
-    holdAiModeUserChoiceUntilSaved(value);
-    void this.routeWriter.push({ value, apiKey, number });
+    this.confirmedAutoPlaytest ??= false;
+    const chosen = this.choices?.routeChoice;
+    // From before the write, so that one which hangs, or ends with the page, counts as failed too.
+    if (chosen?.value === value)
+      this.hub.accounts.change(this.key, { routeChoice: { ...chosen, isUnsaved: true } });
+    void this.routeWriter.push({ value, number });
+  }
+
+  /** The edge is known to hold this route. */
+  private noteRouteSaved(value: boolean): void {
+    const chosen = this.choices?.routeChoice;
+    if (chosen?.isUnsaved && chosen.value === value)
+      this.hub.accounts.change(this.key, { routeChoice: { ...chosen, isUnsaved: false } });
   }
 
   /** The values that the edge holds now, when it tells them. */
-  private async putSettings(
-    apiKey: string,
-    change: object,
-  ): Promise<Readonly<Record<string, unknown>> | null> {
-    const response = await fetch(`${edgeUrlForApiKey(this.hub, apiKey)}/settings`, {
+  private async put(change: object): Promise<Readonly<Record<string, unknown>> | null> {
+    const response = await fetch(`${edgeUrlForApiKey(this.hub, this.key)}/settings`, {
       method: 'PUT',
       headers: {
-        Authorization: `Bearer ${apiKey}`,
+        Authorization: `Bearer ${this.key}`,
         'Content-Type': 'application/json',
         'Cache-Control': 'no-cache',
       },
@@ -200,48 +203,44 @@ export class AccountSync {
     return valuesOf(await response.json());
   }
 
-  private async writeAutoPlaytest({ value, apiKey, number }: Choice): Promise<void> {
+  private async writeAutoPlaytest({ value, number }: Choice): Promise<void> {
     const hasNewer = () => number !== this.autoPlaytestChoices;
-    if (!this.isInForce(apiKey) || hasNewer()) return;
-    this.applySettingsValues({ autoPlaytest: value }, 'ui_optimistic');
+    if (hasNewer()) return;
+    this.apply({ autoPlaytest: value }, 'ui_optimistic');
     try {
-      const values = await this.putSettings(apiKey, { key: 'autoPlaytest', value });
-      if (!this.isInForce(apiKey)) return;
+      const values = await this.put({ key: 'autoPlaytest', value });
       const confirmed = values ? values.autoPlaytest : value;
-      if (typeof confirmed === 'boolean') this._confirmedAutoPlaytestValue = confirmed;
-      const isCurrent = !hasNewer() && this.hub.autoPlaytest === value;
-      if (values && isCurrent) this.applySettingsValues(values, 'edge_write_response');
+      if (typeof confirmed === 'boolean') this.confirmedAutoPlaytest = confirmed;
+      const isCurrent = !hasNewer() && this.choices?.autoPlaytest === value;
+      if (values && isCurrent) this.apply(values, 'edge_write_response');
       console.log('Settings synced to edge: autoPlaytest =', value);
     } catch (error) {
       if (hasNewer()) {
         console.warn('Failed to sync stale autoPlaytest value; retrying latest selection:', error);
         return;
       }
-      if (this.isInForce(apiKey))
-        this.applySettingsValues({ autoPlaytest: this._confirmedAutoPlaytestValue }, 'ui_revert');
+      this.apply({ autoPlaytest: this.confirmedAutoPlaytest }, 'ui_revert');
       console.error('Failed to sync settings to edge:', error);
     }
   }
 
   /** A change of route turns automatic playtests off, here and at the edge. */
-  private async writeRoute({ value, apiKey, number }: Choice, hasNewer: () => boolean): Promise<void> {
-    if (!this.isInForce(apiKey)) return;
+  private async writeRoute({ value, number }: Choice, hasNewer: () => boolean): Promise<void> {
     const change: AccountSettingsValues = { use_quorvex_credits: value, autoPlaytest: false };
-    const apply = (values: { autoPlaytest?: unknown }, source: string) =>
-      this.applySettingsValues(this.stillValid(values, number), source);
+    const apply = (values: Readonly<Record<string, unknown>>, source: string) =>
+      this.apply(this.stillValid(values, number), source);
     apply(change, 'ui_optimistic');
     try {
-      let values = await this.putSettings(apiKey, this.stillValid(change, number));
-      if (!this.isInForce(apiKey)) return;
+      let values = await this.put(this.stillValid(change, number));
       if (typeof values?.use_quorvex_credits === 'boolean' && values.use_quorvex_credits !== value) {
         console.log(
           'Ignoring stale use_quorvex_credits sync response; preserving local managed credits mode.',
         );
         values = { ...values, ...change };
       } else if (!hasNewer()) {
-        confirmAiModeUserChoice(value);
+        this.noteRouteSaved(value);
       }
-      const isCurrent = !hasNewer() && this.hub.useQuorvexCredits === value;
+      const isCurrent = !hasNewer() && this.choices?.useQuorvexCredits === value;
       if (values && isCurrent) apply(values, 'edge_write_response');
       console.log('Settings synced to edge: use_quorvex_credits =', value);
     } catch (error) {
@@ -249,7 +248,7 @@ export class AccountSync {
         console.warn('Failed to sync stale use_quorvex_credits value; retrying latest selection:', error);
         return;
       }
-      if (this.isInForce(apiKey)) apply(change, 'ui_preserve');
+      apply(change, 'ui_preserve');
       console.error('Failed to sync use_quorvex_credits to edge:', error);
     }
   }

@@ -1,6 +1,7 @@
 /** The settings page. Some of its controls act at once, the others together at Save. */
 
 import { RenderStyleSettingsPanel } from '../cards/renders/render-style-panel.ts';
+import { accountOnScreen } from '../core/accounts.ts';
 import { openExternalUrl } from '../core/community-links.ts';
 import type { SettingsApi } from '../core/contracts/settings.ts';
 import type { ElementId } from '../core/element-ids.ts';
@@ -14,7 +15,8 @@ import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reaso
 import { byId } from '../ui/dom.ts';
 import { hideNoticeToast, showNoticeToast } from '../ui/notice-toast.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
-import { AccountSync, type LoadOptions } from './account-sync.ts';
+import type { LoadOptions } from './account-sync.ts';
+import { AccountsInUse } from './accounts-in-use.ts';
 import { McpServersSettingsPanel } from './mcp/mcp-panel.ts';
 import { installPlugin, updatePluginStatus } from './plugin-row.ts';
 import { syncCodexPlaytestSubagentSelect } from './subagent-select.ts';
@@ -28,7 +30,7 @@ const PROMPT_NOT_SAVED =
 
 export class Settings implements SettingsApi {
   private readonly balance: AccountBalanceCounter;
-  private readonly account: AccountSync;
+  private readonly accounts: AccountsInUse;
   private readonly themeCards = new ThemeCards((theme) => this.applyDiffTheme(theme));
   private readonly renderStylePanel = new RenderStyleSettingsPanel({
     onChange: () => this.hub.sendRenderStylePreference(),
@@ -48,7 +50,7 @@ export class Settings implements SettingsApi {
 
   constructor(private readonly hub: Hub) {
     this.balance = new AccountBalanceCounter(hub);
-    this.account = new AccountSync(hub, this.balance);
+    this.accounts = new AccountsInUse(hub, this.balance);
   }
 
   // ---- the page
@@ -124,8 +126,8 @@ export class Settings implements SettingsApi {
     if (isPromptSaved) this.closeAfterSave();
     else hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
-    if (key) void validateApiKeyAtStartup(key);
-    if (isNewKey) await this.switchAccount(key);
+    void validateApiKeyAtStartup(accountOnScreen(hub).key);
+    if (isNewKey) await this.switchAccount();
   }
 
   /** Save doesn't reach into the editors of skills and servers, though it looks as if it did. */
@@ -160,7 +162,7 @@ export class Settings implements SettingsApi {
     return true;
   }
 
-  private async switchAccount(key: string): Promise<void> {
+  private async switchAccount(): Promise<void> {
     const { hub } = this;
     hub.chatSync.handleApiKeyChange();
     hub.skillsManager.handleApiKeyChange();
@@ -168,7 +170,6 @@ export class Settings implements SettingsApi {
     this.syncActiveApiKeyToServerBridge();
     // This frame carries the key too: other apps would go on with the previous one.
     hub.setAddQuorvexMCPServerEnabled(hub.isAddQuorvexMCPServerEnabled());
-    if (key) void this.loadFromEdge();
     console.log('ChatSync: Skipping server-to-client chat merge after API key change');
     await hub.chatSync.flushPendingWork();
   }
@@ -286,28 +287,35 @@ export class Settings implements SettingsApi {
     void this.hub.setupFlow.showAdvancedInputSetup();
   }
 
-  // ---- the account
+  // ---- the accounts
 
-  /** Every change of the key in force comes by here, also one to no key. */
+  /** The helper's connection to the edge belongs to the active project's account. */
   syncActiveApiKeyToServerBridge(): void {
-    this.balance.forgetPreviousAccount();
     this.hub.wsManager.send({ type: 'set_api_key', api_key: this.hub.getEffectiveApiKey() });
   }
 
-  loadFromEdge(options?: LoadOptions): Promise<void> {
-    return this.account.loadFromEdge(options);
+  showAccount(key?: string): void {
+    this.accounts.show(key);
   }
 
-  applySettingsValues(values: unknown, source?: string): void {
-    this.account.applySettingsValues(values, source);
+  learnChoices(key: string, signal: AbortSignal): Promise<boolean> {
+    return this.accounts.learnChoices(key, signal);
+  }
+
+  loadFromEdge(options?: LoadOptions): Promise<void> {
+    return this.accounts.load(options);
+  }
+
+  applySettingsValues(values: unknown, source = 'edge', key?: string): void {
+    this.accounts.apply(values, source, key);
   }
 
   syncAutoPlaytestToEdge(): void {
-    this.account.syncAutoPlaytestToEdge();
+    this.accounts.saveAutoPlaytest();
   }
 
   syncUseQuorvexCreditsToEdge(value: boolean): void {
-    this.account.syncUseQuorvexCreditsToEdge(value);
+    this.accounts.saveRoute(value);
   }
 
   applyAccountBalancePayload(payload: unknown): boolean {

@@ -127,7 +127,7 @@ function createAnswers(hub: TestHub): Answers {
       treeIsKnown: true,
       getActive: () => hub.projects.find(({ id }) => id === hub.activeProjectId) ?? hub.projects[0] ?? null,
       findChatById: (chatId) => hub.store.getChatById(chatId),
-      getEffectiveApiKey: () => hub.apiKey,
+      getEffectiveApiKey: () => hub.projectManager.getActive()?.apiKey || hub.apiKey,
     },
     chatManager: {
       create: unanswered,
@@ -169,7 +169,11 @@ function createAnswers(hub: TestHub): Answers {
       getComposerModelDisplayLabel: (model) => model ?? '',
       refreshModelOptions: async () => {},
     },
-    settings: { applyAccountBalancePayload: unanswered, refreshActions: async () => null },
+    settings: {
+      applyAccountBalancePayload: unanswered,
+      refreshActions: async () => null,
+      learnChoices: async () => false,
+    },
     setupFlow: {
       installCodexCliViaShellOrHelper: unanswered,
       getCodexCliBackgroundInstallPromise: () => null,
@@ -292,6 +296,7 @@ export function createTestHub({ chats = [createTestChat()] }: TestHubOptions = {
   hub.config.isTest = true;
   const selection = hub.store.get('modelSelection');
   hub.store.set('modelSelection', { ...selection, provider: 'claude', model: 'claude-opus-5-5[1m]' });
+  hub.accounts.adopt(hub.apiKey);
   hub.projects = [createProject(chats)];
   hub.activeProjectId = 'default';
   hub.store.setActiveChat(chats[0]?.id ?? null);

@@ -1,6 +1,7 @@
 /** How a decision of the user reaches the helper, and how its chat keeps it. */
 import { refuseWhileEditing } from '../../conversation/rewind/notices.ts';
 import { NOT_CONNECTED } from '../../conversation/sending/turn-start.ts';
+import { accountOfChat } from '../../core/accounts.ts';
 import type { RenderOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
@@ -67,12 +68,12 @@ function startContinuedTurn(hub: Hub, chatId: string): void {
     projectDir: hub.projectDir,
     startedAt,
   };
-  const useQuorvexCredits = hub.isUseQuorvexCreditsEnabled();
+  const useQuorvexCredits = accountOfChat(hub, chatId).choices?.useQuorvexCredits === true;
   const routePriority = useQuorvexCredits ? hub.getQuorvexCreditsRoutePriority() : 'byo';
   hub.ttfwAnalytics.startTurn(turn);
   hub.aiProviderAnalytics.startTurn({ ...turn, routePriority, useQuorvexCredits });
   hub.startProcessingChat(chatId);
-  hub.beginTurnActionCost(chatId);
+  hub.beginTurnActionCost(chatId, useQuorvexCredits);
   if (isOnScreen(hub, chatId)) hub.showStatus('Thinking');
 }
 

@@ -1,5 +1,6 @@
 /** Opening a chat, and what becomes of the one that is left. */
 import { joinPrompts } from '../../composer/prompt-drafts.ts';
+import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { findProjectOfChat } from '../../core/project-of-chat.ts';
@@ -125,6 +126,8 @@ export class ChatActivation {
     const wasOpen = isOnScreen(hub, chat.id);
     // A crash in the middle of one has left it running.
     if (!hub.isChatProcessing(chat.id)) hub.finalizeCompactionInChat(chat.id);
+    // The account first: what the chat runs on depends on its route.
+    hub.settings.showAccount(accountOfChat(hub, chat.id).key);
     this.takeOverSelection(chat);
     hub.activeChat = chat;
     set(KEYS.activeChat, chat.id);
@@ -152,12 +155,18 @@ export class ChatActivation {
    * The composer takes the chat's provider and model. Both are worked out first and applied once, so that a chat that
    * needs no change is opened without one.
    */
-  private takeOverSelection(chat: Chat): void {
+  takeOverSelection(chat: Chat): void {
     const { hub } = this;
-    const managed = hub.isUseQuorvexCreditsEnabled();
-    const migrated = managed && hub.migrateLegacyQuorvexCreditsChat(chat) !== null;
+    const { choices } = accountOfChat(hub, chat.id);
     const ownProvider = hub.getChatProvider(chat);
     const ownModel = chat.model || hub.selectedModel || '';
+    if (!choices) {
+      // Whether they fit the route is not for a guess to say.
+      hub.selectModel(ownProvider, ownModel);
+      return;
+    }
+    const managed = choices.useQuorvexCredits;
+    const migrated = managed && hub.migrateLegacyQuorvexCreditsChat(chat) !== null;
     const model = managed
       ? hub.coerceQuorvexCreditsModel(ownModel)
       : hub.coerceModelForProvider(ownProvider, ownModel);

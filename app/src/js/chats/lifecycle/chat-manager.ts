@@ -24,6 +24,11 @@ export class ChatManager implements ChatManagerApi {
     return this.activation.open(chatId, projectId);
   }
 
+  takeOverSelection(): void {
+    const chat = this.hub.store.getActiveChat();
+    if (chat) this.activation.takeOverSelection(chat);
+  }
+
   closeActive(): void {
     this.activation.showNone();
   }

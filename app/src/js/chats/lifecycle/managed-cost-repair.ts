@@ -3,6 +3,7 @@
  * what the turn cost in the end.
  */
 
+import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, ReplyItem } from '../../core/records.ts';
@@ -45,7 +46,7 @@ export class ManagedCostRepair {
   /** Whether the shown cost was raised. Never rejects. */
   async repairLatestManagedCreditsTurn(chat: Chat): Promise<boolean> {
     const turn = findLatestManagedCreditsTurn(chat);
-    const apiKey = this.hub.getEffectiveApiKey();
+    const apiKey = accountOfChat(this.hub, chat.id).key;
     if (!turn || !apiKey) return false;
     const turnId = `${chat.id}:${turn.messageIndex}`;
     if (this.billingRepairInFlight.has(turnId)) return false;

@@ -1,5 +1,4 @@
 import type { Hub } from '../../core/hub.ts';
-import { validateApiKeyAtStartup } from '../../setup/sign-in/api-validation.ts';
 
 /** The open chat stays. */
 export function activateProject(hub: Hub, projectId: string): void {
@@ -11,7 +10,7 @@ export function activateProject(hub: Hub, projectId: string): void {
   enterProject(hub, projectId);
 }
 
-/** Every way into a project ends here: whether a key is valid and whose settings hold depends on its account key. */
+/** Every way into a project ends here: helper, skills and dashboard work under the active project's key. */
 export function enterProject(hub: Hub, projectId: string): void {
   const keyBefore = hub.getEffectiveApiKey();
   hub.activeProjectId = projectId;
@@ -21,18 +20,14 @@ export function enterProject(hub: Hub, projectId: string): void {
     hub.updateProjectDirDisplay();
   }
   hub.renderProjectList();
-  if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub, keyBefore);
+  if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub);
 }
 
-/** Tells everyone who works with the account key. None of them is waited for. */
-export function bringKeyIntoForce(hub: Hub, keyBefore: string): void {
-  const key = hub.getEffectiveApiKey();
+/** Tells everyone who works with a key that it may be another. None of them is waited for. */
+export function bringKeyIntoForce(hub: Hub): void {
   hub.settings.syncActiveApiKeyToServerBridge();
-  if (key) {
-    if (key !== keyBefore) void hub.settings.loadFromEdge();
-    // Also for the account's own key: the check before it may have refused the project's.
-    void validateApiKeyAtStartup(key);
-  }
+  // A key that is given to a project may be that of the open chat, whichever project is active.
+  hub.settings.showAccount();
   hub.chatSync.handleApiKeyChange();
   hub.skillsManager.handleApiKeyChange();
 }

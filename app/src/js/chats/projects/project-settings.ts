@@ -76,11 +76,10 @@ export function saveKeyFromDialog(hub: Hub): void {
 
 /** An empty key puts the account's own back into force. */
 export function setProjectKey(hub: Hub, project: Project, key: string): void {
-  const keyBefore = hub.getEffectiveApiKey();
   keepProjectKey(project, hub.secrets, key);
   findById('messages')?.querySelector('.api-key-reminder')?.remove();
   hub.saveProjects();
-  bringKeyIntoForce(hub, keyBefore);
+  bringKeyIntoForce(hub);
 }
 
 // ---- the system prompt

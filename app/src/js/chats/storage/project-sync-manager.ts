@@ -189,7 +189,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const { hub } = this;
     hub.projectDir = hub.projectManager.getActive()?.workingDir ?? null;
     hub.updateProjectDirDisplay();
-    if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub, keyBefore);
+    if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub);
     hub.scheduleActiveChatRestore();
     void hub.chatSync.flushPendingWork();
   }

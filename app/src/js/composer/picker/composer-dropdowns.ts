@@ -2,6 +2,7 @@
  * Opens, closes and picks in the page's dropdowns. A dropdown knows only its select: the owner fills that, and hears
  * of a pick through its change event.
  */
+import { accountOnScreen } from '../../core/accounts.ts';
 import type { ComposerDropdownsApi } from '../../core/contracts/composer.ts';
 import type { Hub } from '../../core/hub.ts';
 import { closestToTarget } from '../../ui/dom.ts';
@@ -131,7 +132,8 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
 
   /** Choosing the route in use is no switch: that would turn Auto Playtest off. */
   private setBringYourOwnSubscription(enabled: boolean): void {
-    if (enabled !== this.hub.isBringYourOwnSubscriptionEnabled()) this.setUseQuorvexCredits(!enabled);
+    if (accountOnScreen(this.hub).choices?.useQuorvexCredits !== !enabled)
+      this.setUseQuorvexCredits(!enabled);
   }
 
   private isPickerOpen(): boolean {

@@ -1,4 +1,5 @@
 /** What the model dropdown's menu shows: route, tabs, search, the open tab's list and the effort card. */
+import { accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { byId, closestToTarget, el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
@@ -117,7 +118,7 @@ export class ModelPicker {
     this.activeComposerModelMenuProvider = tab;
     const focused = this.element.contains(document.activeElement) ? document.activeElement : null;
 
-    showRoute(this.routeToggle, hub.isUseQuorvexCreditsEnabled());
+    showRoute(this.routeToggle, accountOnScreen(hub).choices?.useQuorvexCredits ?? null);
     replaceChanged(this.tabList, [
       createComposerStarredTabButton(tab),
       ...providersWithModels(data).map((provider) =>

@@ -55,9 +55,9 @@ export function createComposerSubscriptionToggle(choose: (ownSubscription: boole
   return group;
 }
 
-/** In place, so that the thumb slides over. */
-export function showRoute(toggle: HTMLElement, managed: boolean): void {
-  const active = managed ? 'credits' : 'subscription';
+/** In place, so that the thumb slides over. Null for a route that nobody knows yet. */
+export function showRoute(toggle: HTMLElement, managed: boolean | null): void {
+  const active = managed === null ? '' : managed ? 'credits' : 'subscription';
   toggle.dataset.active = active;
   for (const option of toggle.querySelectorAll<HTMLElement>('[data-ai-mode]')) {
     option.setAttribute('aria-checked', String(option.dataset.aiMode === active));

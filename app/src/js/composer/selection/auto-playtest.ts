@@ -1,6 +1,6 @@
 /** Auto Playtest follows route and provider until the user has chosen. Only a choice is stored. */
+import { accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
-import { KEYS, set } from '../../core/storage.ts';
 
 export function applyDefaultAutoPlaytestForMode(hub: Hub, managed?: boolean, provider?: string): boolean {
   if (hub.hasExplicitAutoPlaytestPreference()) return false;
@@ -9,20 +9,8 @@ export function applyDefaultAutoPlaytestForMode(hub: Hub, managed?: boolean, pro
   return true;
 }
 
-function choose(hub: Hub, value: boolean): void {
-  hub.autoPlaytest = value;
-  hub.hasAutoPlaytestPreference = true;
-  set(KEYS.autoPlaytest, value);
-  set(KEYS.autoPlaytestUserSet, true);
+export function setAutoPlaytest(hub: Hub, autoPlaytest: boolean): void {
+  hub.accounts.change(accountOnScreen(hub).key, { autoPlaytest, hasChosenAutoPlaytest: true });
   hub.syncComposerFooterControls();
-}
-
-export function setAutoPlaytest(hub: Hub, value: boolean): void {
-  choose(hub, value);
   hub.syncAutoPlaytestToEdge();
-}
-
-/** The edge hears of it together with the route. */
-export function forceAutoPlaytestOffForAiModeToggle(hub: Hub): void {
-  choose(hub, false);
 }

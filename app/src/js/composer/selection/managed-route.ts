@@ -5,7 +5,7 @@ import type { Chat, ReasoningLevel } from '../../core/records.ts';
 import { getRaw, KEYS, reasoningLevelKey, set } from '../../core/storage.ts';
 import * as catalog from '../../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../../models/release-availability.ts';
-import { MANAGED_TURN_COST, OWN_TURN_COST } from '../../models/turn-cost-meta.ts';
+import { turnCostOf } from '../../models/turn-cost-meta.ts';
 
 const MANAGED = { useQuorvexCredits: true };
 
@@ -150,6 +150,6 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
     return this.isLowQualityQuorvexCreditsModel(model) ? { kind: 'low-quality', label: 'Low quality' } : null;
   },
   getTurnActionCostMeta() {
-    return this.isUseQuorvexCreditsEnabled() ? MANAGED_TURN_COST : OWN_TURN_COST;
+    return turnCostOf(this.isUseQuorvexCreditsEnabled());
   },
 };

@@ -211,11 +211,11 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
       ...offered.map(({ value, label }) => ({ value, label })),
     ];
   },
-  getEffectiveCodexPlaytestSubagentModelPreference() {
+  getEffectiveCodexPlaytestSubagentModelPreference(options = {}) {
     const preference = this.normalizeCodexPlaytestSubagentModelPreference(this.codexPlaytestSubagentModel);
     const automatic = catalog.DEFAULT_CODEX_PLAYTEST_SUBAGENT_MODEL;
     if (preference === automatic || !isModelAvailableOnPlatform(preference)) return automatic;
-    if (this.isUseQuorvexCreditsEnabled()) {
+    if (options.useQuorvexCredits ?? this.isUseQuorvexCreditsEnabled()) {
       return catalog.QUORVEX_CREDITS_MODEL_VALUES.has(preference) ? preference : automatic;
     }
     const refused = this.isCodexFreeAccount() && !catalog.CODEX_FREE_ALLOWED_MODELS.has(preference);

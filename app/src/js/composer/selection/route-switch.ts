@@ -1,16 +1,21 @@
+import { accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
-import { forceAutoPlaytestOffForAiModeToggle } from './auto-playtest.ts';
+import { chooseRouteNow } from './ai-mode-choice.ts';
 
 /**
- * The user's own switch of the route. It is in force when this returns; the promise, which never rejects, waits for
- * the list of models. The edge hears of it last, and until then its older value doesn't count.
+ * The user's own switch of the route, for the account on screen. It is in force when this returns; the promise, which
+ * never rejects, waits for the list of models. The edge hears of it last, and until then its older value doesn't count.
  */
 export function switchRoute(hub: Hub, managed: boolean): Promise<void> {
-  const isEntering = managed && !hub.isUseQuorvexCreditsEnabled();
-  hub.useQuorvexCredits = managed;
-  hub.recordAiModeUserChoice(managed);
-  if (isEntering) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
-  forceAutoPlaytestOffForAiModeToggle(hub);
+  const { key, choices } = accountOnScreen(hub);
+  hub.accounts.change(key, {
+    useQuorvexCredits: managed,
+    routeChoice: chooseRouteNow(managed),
+    // The edge hears of this together with the route.
+    autoPlaytest: false,
+    hasChosenAutoPlaytest: true,
+  });
+  if (managed && !choices?.useQuorvexCredits) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
   hub.refreshReasoningOptions();
   const listsRebuilt = hub.refreshModelOptions().catch((error: unknown) => {
     console.warn('Failed to refresh models after use_quorvex_credits toggle:', error);

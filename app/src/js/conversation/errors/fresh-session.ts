@@ -40,7 +40,11 @@ export function isClaudeFreshSessionActionReady(hub: Hub, chat: Chat, opId: stri
     (!failed.model || model === failed.model) &&
     useQuorvexCredits === (failed.useQuorvexCredits === true);
   // The chat learns of a model picked in the composer only with its next turn.
-  const picked = hub.messageSender.getExecutionSelection(hub.modelProvider ?? '', hub.selectedModel ?? '');
+  const picked = hub.messageSender.getExecutionSelection(
+    chat,
+    hub.modelProvider ?? '',
+    hub.selectedModel ?? '',
+  );
   return !isSuperseded && isAsItFailed(getFreshSessionResendSelection(hub, chat)) && isAsItFailed(picked);
 }
 

@@ -1,4 +1,4 @@
-import { accountKeyOfChat } from '../../core/account-key.ts';
+import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 
 /** Only in the open chat, never what the user has stopped, and never while they edit a message. */
@@ -47,7 +47,8 @@ export class OwedResend {
   }
 
   private describePayer(): string {
-    return `${accountKeyOfChat(this.hub, this.chatId)} ${this.hub.isUseQuorvexCreditsEnabled()}`;
+    const { key, choices } = accountOfChat(this.hub, this.chatId);
+    return `${key} ${choices?.useQuorvexCredits}`;
   }
 
   /** A steer, and a prompt that waits for its runtime, are no request yet. */

@@ -38,7 +38,7 @@ function chooseExecution(hub: Hub, chat: Chat) {
 
 export function getFreshSessionResendSelection(hub: Hub, chat: Chat): ExecutionSelection {
   const { executionProvider, executionModel } = chooseExecution(hub, chat);
-  return hub.messageSender.getExecutionSelection(executionProvider, executionModel);
+  return hub.messageSender.getExecutionSelection(chat, executionProvider, executionModel);
 }
 
 export function resendLastUserTurn(hub: Hub, chat: Chat, options: SendOptions = {}): boolean {

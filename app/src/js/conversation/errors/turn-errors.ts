@@ -1,4 +1,5 @@
 /** What a chat shows when its turn fails: by an `error` frame, or in the words of a reply. */
+import { accountOfChat } from '../../core/accounts.ts';
 import type { SentOperation } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
@@ -141,14 +142,18 @@ function describeFailedTurn(hub: Hub, chat: Chat, request: SentOperation | null)
     model: hub.normalizeSelectedModel(model),
     signInProvider: getAuthCtaProvider(hub, model, provider),
     managed: request?.useQuorvexCredits ?? isManagedCreditsAuthMode(hub, chat),
-    managedRouteIsOn: hub.isUseQuorvexCreditsEnabled(),
+    managedRouteIsOn: isOnManagedRoute(hub, chat),
     playtestSubagentModel: hub.normalizeCodexPlaytestSubagentModelPreference(hub.codexPlaytestSubagentModel),
   };
 }
 
 /** The route that the turn began on counts, whatever the control shows now. */
 function isManagedCreditsAuthMode(hub: Hub, chat: Chat): boolean {
-  return hub.getStoredTurnCreditsMode(chat.id) ?? hub.isUseQuorvexCreditsEnabled();
+  return hub.getStoredTurnCreditsMode(chat.id) ?? isOnManagedRoute(hub, chat);
+}
+
+function isOnManagedRoute(hub: Hub, chat: Chat): boolean {
+  return accountOfChat(hub, chat.id).choices?.useQuorvexCredits === true;
 }
 
 function getAuthCtaProvider(hub: Hub, model: string, fallback: string): SignInProvider | null {

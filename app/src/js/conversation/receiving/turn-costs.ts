@@ -1,4 +1,5 @@
 /** What a turn costs and how full its conversation is, as the helper reports it. */
+import { accountOfChat, accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readNumber } from '../../core/outside-values.ts';
 import type { TurnCostMeta } from '../../core/records.ts';
@@ -16,9 +17,14 @@ function isManagedTurn(hub: Hub, chatId: string): boolean {
   );
 }
 
+/** The counter shows one account, and the chat may be another's. */
+function takeOffCounter(hub: Hub, chatId: string, charge: number): void {
+  if (accountOfChat(hub, chatId).key === accountOnScreen(hub).key) hub.settings.applyOptimisticCharge(charge);
+}
+
 function chargeLatestTurn(hub: Hub, chatId: string, charge: number, meta: TurnCostMeta): void {
   hub.addTurnActionCost(chatId, charge, meta);
-  hub.settings.applyOptimisticCharge(charge);
+  takeOffCounter(hub, chatId, charge);
 }
 
 /** Turns on the user's own subscription. */
@@ -51,7 +57,7 @@ export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
       charge,
       MANAGED_TURN_COST,
     );
-    if (settled) hub.settings.applyOptimisticCharge(charge);
+    if (settled) takeOffCounter(hub, chatId, charge);
     else {
       console.warn('Could not attach late managed credits cost to completed turn:', {
         session_id: chatId,
@@ -62,7 +68,7 @@ export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
     return;
   }
   if (!isManagedTurn(hub, chatId)) {
-    if (!hub.isUseQuorvexCreditsEnabled()) {
+    if (!accountOfChat(hub, chatId).choices?.useQuorvexCredits) {
       console.warn('Ignoring managed credits cost event for non-managed turn:', {
         session_id: chatId,
         credits_charged: charge,

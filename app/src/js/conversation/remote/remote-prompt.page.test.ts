@@ -163,7 +163,7 @@ test('an untouched chat that works under another key doesn’t get the prompt', 
     { id: 'own', name: 'Own', chats: [], expanded: true, createdAt: 1, workingDir: null, apiKey: 'own-key' },
   ];
   hub.activeProjectId = 'own';
-  hub.getEffectiveApiKey = () => 'own-key';
+  hub.accounts.change('own-key', { useQuorvexCredits: false });
   handIn();
   expect(hub.frames).toMatchObject([{ session_id: 'new', api_key: 'own-key' }]);
 });

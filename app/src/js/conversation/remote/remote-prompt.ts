@@ -11,7 +11,7 @@ import type { TurnEnded } from '../../core/turn-events.ts';
 import { findSavedModel } from '../../models/model-catalog.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
-import { isApiKeyValidated, resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
+import { isKeyRefused, resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
 import { readReply } from '../receiving/payload.ts';
 import { withoutKeys } from '../telemetry/without-keys.ts';
 import { RunEvents, type RunStatus, type Timer, type Transport } from './run-events.ts';
@@ -22,14 +22,14 @@ const MAX_SEEN_IDS = 50;
 const END_GRACE_MS = 12_000;
 
 interface Surroundings extends Transport {
-  isKeyValid(): boolean;
+  isKeyValid(key: string): boolean;
 }
 
 const PLATFORM: Surroundings = {
   fetchImpl: (url, init) => fetch(url, init),
   setTimer: (step, delayMs) => setTimeout(step, delayMs),
   clearTimer: (timer) => clearTimeout(timer),
-  isKeyValid: () => isApiKeyValidated(),
+  isKeyValid: (key) => !isKeyRefused(key),
 };
 
 /** A run that has begun and not yet ended. */
@@ -87,7 +87,7 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
 
   private findRefusal(prompt: string, apiKey: string): string | null {
     if (!prompt) return 'Empty prompt.';
-    return apiKey && this.surroundings.isKeyValid() ? null : 'Quorvex has no valid API key set.';
+    return apiKey && this.surroundings.isKeyValid(apiKey) ? null : 'Quorvex has no valid API key set.';
   }
 
   private pickChat(): Chat | null {

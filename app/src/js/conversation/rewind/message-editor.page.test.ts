@@ -19,7 +19,7 @@ import { MessageSender } from '../sending/message-sender.ts';
 import { MessageEditor } from './message-editor.ts';
 
 vi.mock('../../setup/sign-in/api-validation.ts', () => ({
-  isApiKeyValidated: () => true,
+  isKeyRefused: () => false,
   resolveEdgeUrlForApiKey: () => '',
 }));
 

@@ -2,16 +2,18 @@
  * Editing an earlier message, and the rewind that goes with it. Until something is sent, all that a rewind took lies in
  * the chat's own record (`editBackup`), and a chat that has one shows its edit.
  */
-import { accountKeyOfChat } from '../../core/account-key.ts';
+import { accountOfChat } from '../../core/accounts.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
+import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
 import { findById } from '../../ui/dom.ts';
+import { mayUseKeyOf } from '../sending/key-check.ts';
 import { titleFromPrompt } from '../sending/turn-start.ts';
 import {
   applyBackup,
@@ -234,10 +236,12 @@ export class MessageEditor implements MessageEditorApi {
       void this.cancel(chat, messageIndex);
       return;
     }
-    if (!accountKeyOfChat(hub, chat.id)) {
+    const project = findProjectByChatId(hub.projects, chat.id);
+    if (!accountOfChat(hub, chat.id).key && !project?.hasOwnKey) {
       hub.settings.open();
       return;
     }
+    if (!mayUseKeyOf(hub, chat)) return;
     this.endEdit(chat, message);
     chat.timeline = chat.timeline?.slice(0, message.timelineIndex) ?? [];
     hub.clearChatContextUsage(chat, { persist: false });

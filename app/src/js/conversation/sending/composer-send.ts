@@ -1,13 +1,12 @@
 /** What happens to the composer's content when the user presses Enter or the button. */
 
 import { findSlashCommand } from '../../composer/slash-commands.ts';
-import { accountKeyOfChat } from '../../core/account-key.ts';
-import type { ExecutionSelection, SendMode } from '../../core/contracts/conversation.ts';
+import type { SendMode } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
-import type { Chat, ImageAttachment } from '../../core/records.ts';
-import { isApiKeyValidated } from '../../setup/sign-in/api-validation.ts';
+import type { Chat, ImageAttachment, ProviderId } from '../../core/records.ts';
 import { findById } from '../../ui/dom.ts';
 import { refuseWhileEditing } from '../rewind/notices.ts';
+import { mayUseKeyOf } from './key-check.ts';
 import { normalizeOutgoingImages } from './outgoing-images.ts';
 import { isStopButton } from './send-button.ts';
 
@@ -16,7 +15,9 @@ export interface Submission {
   content: string;
   images: ImageAttachment[];
   chat: Chat;
-  execution: ExecutionSelection;
+  /** The composer's choice. It is fitted to the route when the prompt leaves. */
+  provider: ProviderId;
+  model: string;
   queueMode: boolean;
   submittedAt: number;
 }
@@ -50,7 +51,8 @@ export class ComposerSend {
       content: command?.command ?? text,
       images,
       chat,
-      execution: hub.messageSender.getExecutionSelection(hub.modelProvider ?? '', hub.selectedModel ?? ''),
+      provider: hub.normalizeModelProvider(hub.modelProvider),
+      model: hub.selectedModel ?? '',
       queueMode: typeof how === 'object' && how.mode === 'queue',
       submittedAt: Date.now(),
     });
@@ -63,14 +65,7 @@ export class ComposerSend {
   /** The composer keeps its content when the answer is no. */
   private mayPrompt(chat: Chat): boolean {
     const { hub } = this;
-    if (!accountKeyOfChat(hub, chat.id)) {
-      hub.showApiKeyReminder();
-      return false;
-    }
-    if (!isApiKeyValidated()) {
-      hub.showApiKeyReminder('Your API key is invalid. Please double check.');
-      return false;
-    }
+    if (!mayUseKeyOf(hub, chat)) return false;
     if (chat._storageError) {
       hub.showAppAlertModal('Notice', chat._storageError);
       return false;

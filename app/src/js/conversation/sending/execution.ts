@@ -1,13 +1,18 @@
-/** What a turn runs on: the choice of provider and model, fitted to the route in force. */
+/** What a turn runs on: the choice of provider and model, fitted to the route of its chat's account. */
 import type { ExecutionSelection, TurnExecution } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, ProviderId } from '../../core/records.ts';
-import { QUORVEX_CREDITS_FAST_MODE_SERVICE_TIER } from '../../models/model-catalog.ts';
+import * as catalog from '../../models/model-catalog.ts';
 import type { TurnFields } from '../../protocol/frames.ts';
 
-export function getExecutionSelection(hub: Hub, provider: string, model: string): ExecutionSelection {
+export function getExecutionSelection(
+  hub: Hub,
+  managed: boolean,
+  provider: string,
+  model: string,
+): ExecutionSelection {
   const displayProvider = hub.normalizeModelProvider(provider);
-  return hub.isUseQuorvexCreditsEnabled()
+  return managed
     ? {
         provider: 'codex',
         model: hub.coerceQuorvexCreditsModel(model),
@@ -29,23 +34,24 @@ export function getShownProvider(hub: Hub, selection: ExecutionSelection): Provi
 }
 
 /** The paid Fast setting of the managed route and the personal one never stand in for each other. */
-export function resolveServiceTier(
-  hub: Hub,
-  provider: ProviderId,
-  model: string,
-): TurnFields['service_tier'] {
+export function resolveServiceTier(hub: Hub, selection: ExecutionSelection): TurnFields['service_tier'] {
+  const { provider, model, useQuorvexCredits } = selection;
   if (provider !== 'codex') return undefined;
-  if (hub.isUseQuorvexCreditsEnabled()) {
-    return hub.shouldUseQuorvexCreditsFastModeForModel(model)
-      ? QUORVEX_CREDITS_FAST_MODE_SERVICE_TIER
-      : undefined;
+  if (useQuorvexCredits) {
+    const isFast = hub.quorvexCreditsFastMode && catalog.supportsQuorvexCreditsFastModeForModel(model);
+    return isFast ? catalog.QUORVEX_CREDITS_FAST_MODE_SERVICE_TIER : undefined;
   }
-  return hub.shouldUseFastModeForModel(model) ? 'fast' : undefined;
+  return hub.codexFastMode && catalog.supportsFastModeForModel(model) ? 'fast' : undefined;
 }
 
 /** The model id of a finished turn, in the form that the next turn compares before it resumes the session. */
-export function normalizeHistoryModelForProvider(hub: Hub, provider: ProviderId, model: string): string {
-  return hub.isUseQuorvexCreditsEnabled() && provider !== 'claude'
+export function normalizeHistoryModelForProvider(
+  hub: Hub,
+  managed: boolean,
+  provider: ProviderId,
+  model: string,
+): string {
+  return managed && provider !== 'claude'
     ? hub.normalizeSelectedModel(model)
     : hub.coerceModelForProvider(provider, model);
 }
@@ -57,6 +63,7 @@ export function describeExecution(hub: Hub, chat: Chat, selection: ExecutionSele
     : hub.normalizeModelProvider(chat.provider || selection.provider);
   const historyModel = normalizeHistoryModelForProvider(
     hub,
+    selection.useQuorvexCredits,
     historyProvider,
     chat.model || hub.getDefaultModelForProvider(historyProvider),
   );

@@ -1,5 +1,6 @@
 /** Every turn leaves the page through here. */
 import { findSlashCommand } from '../../composer/slash-commands.ts';
+import { accountOfChat, isKnown } from '../../core/accounts.ts';
 import type {
   ExecutionSelection,
   LateTurnEnd,
@@ -89,37 +90,47 @@ export class MessageSender implements MessageSenderApi {
   }
 
   private dispatch(submission: Submission): void {
-    const { content, images, chat, execution } = submission;
+    const { content, images, chat, provider, model } = submission;
     const turn = {
       running: this.running.isRunning(chat.id),
       stopping: this.running.isStopping(chat.id),
     };
     // A command is a request of its own, never a word to the running turn.
     const isCommand = images.length === 0 && findSlashCommand(content) !== null;
-    const mustWait = this.hub.messageEditor.isWritingScripts(chat.id);
+    // A turn that waits for its account's choices has reached no agent that could be steered.
+    const mustWait =
+      this.hub.messageEditor.isWritingScripts(chat.id) ||
+      (turn.running && !isKnown(accountOfChat(this.hub, chat.id)));
     switch (mustWait ? 'queue' : routePrompt(turn, submission.queueMode || isCommand)) {
       case 'start':
         this.sendContentToChat(content, chat, false, images, {
-          executionProvider: execution.displayProvider,
-          executionModel: execution.model,
+          executionProvider: provider,
+          executionModel: model,
           submittedAt: submission.submittedAt,
         });
         return;
       case 'steer':
-        this.steering.steerActiveTurn(content, images, chat, execution, submission.submittedAt);
+        this.steering.steerActiveTurn(
+          content,
+          images,
+          chat,
+          this.getExecutionSelection(chat, provider, model),
+          submission.submittedAt,
+        );
         return;
       case 'queue':
         this.queue.add(chat.id, {
           content,
           images,
-          executionProvider: execution.displayProvider,
-          executionModel: execution.model,
+          executionProvider: provider,
+          executionModel: model,
         });
     }
   }
 
-  getExecutionSelection(provider: string, model: string): ExecutionSelection {
-    return getExecutionSelection(this.hub, provider, model);
+  getExecutionSelection(chat: Chat, provider: string, model: string): ExecutionSelection {
+    const { choices } = accountOfChat(this.hub, chat.id);
+    return getExecutionSelection(this.hub, choices?.useQuorvexCredits === true, provider, model);
   }
 
   rewindNextTurn(chatId: string): () => void {

@@ -1,4 +1,4 @@
-import { accountKeyOfChat } from '../../core/account-key.ts';
+import type { KnownAccount } from '../../core/accounts.ts';
 import type { TurnExecution, UnsentTurn } from '../../core/contracts/conversation.ts';
 import type { SkillPromptFields } from '../../core/contracts/settings.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -16,6 +16,8 @@ import { buildHistory } from './history.ts';
 import { resumeSession } from './session-resume.ts';
 
 export interface TurnRequest {
+  /** The chat's. */
+  account: KnownAccount;
   prompt: string;
   messageIndex: number;
   images: readonly ImageAttachment[];
@@ -49,10 +51,12 @@ function customPromptFor(hub: Hub, chat: Chat, project: Project | null): string 
 }
 
 export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest): UnsentTurn {
-  const { execution, messageIndex, images } = request;
+  const { account, execution, messageIndex, images } = request;
+  const route = { useQuorvexCredits: account.choices.useQuorvexCredits };
   const project = projectOf(hub, chat);
   const selection = getExecutionSelection(
     hub,
+    route.useQuorvexCredits,
     execution.provider ?? hub.modelProvider ?? '',
     execution.model ?? hub.selectedModel ?? '',
   );
@@ -70,7 +74,7 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
     model,
     useQuorvexCredits,
     historyProvider,
-    historyModel: normalizeHistoryModelForProvider(hub, historyProvider, lastModel),
+    historyModel: normalizeHistoryModelForProvider(hub, useQuorvexCredits, historyProvider, lastModel),
     providerChanged: execution.providerChanged ?? false,
     modelChanged: execution.modelChanged ?? false,
   });
@@ -82,20 +86,20 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
     prompt: request.prompt,
     session_id: chat.id,
     provider,
-    api_key: accountKeyOfChat(hub, chat.id),
+    api_key: account.key,
     project_dir: (project ? project.workingDir : hub.projectDir) || undefined,
     model,
-    reasoning_level: hub.getReasoningLevelForModel(model),
-    service_tier: resolveServiceTier(hub, provider, model),
+    reasoning_level: hub.getReasoningLevelForModel(model, route),
+    service_tier: resolveServiceTier(hub, selection),
     message_index: messageIndex,
-    auto_playtest: hub.autoPlaytest,
+    auto_playtest: account.choices.autoPlaytest,
     use_quorvex_credits: useQuorvexCredits,
     bring_your_own_ai_subscription: !useQuorvexCredits,
     claude_api_proxy_enabled: provider === 'claude' ? hub.isClaudeAPIProxyEnabled() : undefined,
     quorvex_credit_route_priority: useQuorvexCredits ? hub.getQuorvexCreditsRoutePriority() : undefined,
     codex_playtest_subagent_model:
       provider === 'codex'
-        ? resolveCodexPlaytestExecutionModel(hub.getEffectiveCodexPlaytestSubagentModelPreference())
+        ? resolveCodexPlaytestExecutionModel(hub.getEffectiveCodexPlaytestSubagentModelPreference(route))
         : undefined,
     ...resumed,
     sourcecontrol_state: chat.sourcecontrolState,

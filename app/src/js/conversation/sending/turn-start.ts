@@ -1,7 +1,7 @@
 /** The way of a prompt into its chat's timeline and onto the helper's socket. */
 
 import { findSlashCommand } from '../../composer/slash-commands.ts';
-import { accountKeyOfChat } from '../../core/account-key.ts';
+import { accountOfChat, isKnown, type KnownAccount } from '../../core/accounts.ts';
 import type {
   ExecutionSelection,
   SendOptions,
@@ -14,6 +14,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
+import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { settleLeftovers } from '../../timeline/turns/leftovers.ts';
 import { isSteerItem } from '../../timeline/turns/message-meta.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
@@ -22,6 +23,7 @@ import { closeStatus, endTurnHere } from '../turn-closing.ts';
 import { describeExecution, getExecutionSelection, getShownProvider } from './execution.ts';
 import { describeImageOnlyPrompt } from './history.ts';
 import type { ManagedRuntime } from './managed-runtime.ts';
+import { returnPromptToComposer } from './return-prompt.ts';
 import { dropOutdatedSessions } from './session-resume.ts';
 import { buildMessageForChat } from './turn-frame.ts';
 import type { TurnRecords } from './turn-records.ts';
@@ -31,6 +33,8 @@ export const NOT_CONNECTED = 'Not connected to server';
 const NO_KEY = 'Please add your Studio API key in Settings, then send your message again.';
 const KEY_CHANGED =
   'Your API key changed while this message was waiting, so it was not sent. Please send it again.';
+const CHOICES_UNKNOWN =
+  "Quorvex could not load this account's settings, so it doesn't know who pays for this message. Choose Quorvex Credits or My subscription in the model menu, then send it again.";
 
 const MAX_TITLE_LENGTH = 50;
 
@@ -47,6 +51,15 @@ export function titleFromPrompt({ content, images = [] }: Pick<UserItem, 'conten
 
 function readSetupFailure(error: unknown): string {
   return errorMessageOr(error, 'Quorvex runtime setup failed. Please try again.');
+}
+
+/** What the user has asked for, before it is known on what it runs. */
+interface RequestedTurn {
+  chat: Chat;
+  kind: SentOperation['kind'];
+  prompt: string;
+  images: ImageAttachment[];
+  options: SendOptions;
 }
 
 /** A request that is ready to be written. */
@@ -85,16 +98,37 @@ export class TurnStart {
     hub.messageEditor.endEditForTurn(chat);
 
     const kind = images.length === 0 && findSlashCommand(prompt)?.id === 'compact' ? 'compact' : 'turn';
-    this.prepareChat(chat);
-    const selection = this.selectExecution(chat, options);
-    const execution = describeExecution(hub, chat, selection);
-
+    this.clearStalePlaytest(chat);
+    hub.ensureTimelineForChat(chat);
+    const titleBefore = chat.title;
     if (kind === 'compact' || isInTimeline) settleLeftovers(hub, chat);
     if (kind === 'turn') {
       if (isInTimeline) this.openTurnWithLastPrompt(chat);
       else this.showPrompt(content, chat, images, options);
     }
+    const account = accountOfChat(hub, chat.id);
+    const request = { chat, kind, prompt, images, options } as const;
+    if (isKnown(account)) return this.sendUnder(account, request);
+    this.markRunning(chat, options.submittedAt);
+    if (!account.key) {
+      // A retry or a queued prompt: the key may have been removed since the composer asked for it.
+      endTurnHere(hub, chat.id, 'unsent', NO_KEY);
+      return false;
+    }
+    const isReturnable = kind === 'turn' && !isInTimeline;
+    void this.sendOnceKnown(account.key, request, isReturnable ? titleBefore : null);
+    return true;
+  }
+
+  private sendUnder(account: KnownAccount, request: RequestedTurn): boolean {
+    const { hub } = this;
+    const { chat, kind, prompt, images, options } = request;
+    const { useQuorvexCredits } = account.choices;
+    if (useQuorvexCredits && hub.migrateLegacyQuorvexCreditsChat(chat)) this.noteProviderChange(chat);
+    const selection = this.selectExecution(chat, useQuorvexCredits, options);
+    const execution = describeExecution(hub, chat, selection);
     const frame = buildMessageForChat(hub, chat, {
+      account,
       prompt: kind === 'compact' ? '/compact' : prompt,
       messageIndex: chat.timeline?.filter(isPrompt).length ?? 0,
       images,
@@ -114,16 +148,47 @@ export class TurnStart {
     };
     hub.saveProjects();
     this.markRunning(chat, options.submittedAt);
+    hub.beginTurnActionCost(chat.id, useQuorvexCredits);
     reportTurnStart(hub, frame);
-    if (!frame.api_key) {
-      // A retry or a queued prompt: the key may have been removed since the composer asked for it.
-      endTurnHere(hub, chat.id, 'unsent', NO_KEY);
-      return false;
-    }
-    if (selection.useQuorvexCredits) hub.quorvexHarness.warmParser();
+    if (useQuorvexCredits) hub.quorvexHarness.warmParser();
     else if (!hub.wsManager.starting) return this.write(turn);
     void this.writeWhenReady(turn);
     return true;
+  }
+
+  /**
+   * An account that was never seen may have turned the managed route off, or on. The chat counts as running meanwhile.
+   * `titleBefore` is that of a chat whose prompt goes back to the composer when the edge doesn't answer.
+   */
+  private async sendOnceKnown(
+    key: string,
+    request: RequestedTurn,
+    titleBefore: string | null,
+  ): Promise<void> {
+    const { hub } = this;
+    const { chat, images } = request;
+    if (isOnScreen(hub, chat.id)) hub.showStatus('Thinking');
+    const record = this.turns.of(chat.id);
+    const wait = new AbortController();
+    record.runtimeWait = wait;
+    await hub.settings.learnChoices(key, wait.signal);
+    if (wait.signal.aborted || !hub.store.getChatById(chat.id)) return;
+    record.runtimeWait = null;
+
+    const account = accountOfChat(hub, chat.id);
+    if (account.key === key && isKnown(account)) {
+      this.sendUnder(account, request);
+      return;
+    }
+    const prompt = chat.timeline?.findLast(isPrompt);
+    endTurnHere(hub, chat.id, 'unsent', account.key === key ? CHOICES_UNKNOWN : KEY_CHANGED);
+    // An edit that is open again has the prompt.
+    if (titleBefore === null || !prompt || hub.messageEditor.isEditing(chat)) return;
+    chat.timeline = chat.timeline?.filter((item) => item !== prompt) ?? [];
+    chat.title = titleBefore;
+    saveChangedChat(hub, chat.id, () => hub.messageRenderer.render({ resetChunk: true }));
+    hub.renderProjectList();
+    returnPromptToComposer(hub, chat, request.prompt, images);
   }
 
   private findWritableChat(chatId: string): Chat | null {
@@ -140,26 +205,21 @@ export class TurnStart {
     return chat;
   }
 
-  private prepareChat(chat: Chat): void {
+  /** No turn runs here, so a playtest of this chat is one whose end was never reported. */
+  private clearStalePlaytest(chat: Chat): void {
     const { hub } = this;
-    // No turn runs here, so a playtest of this chat is one whose end was never reported.
-    if (hub.isPlaytestActive() && hub.store.get('activePlaytestChatId') === chat.id) {
-      console.log('[SEND] Clearing stale playtestActive flag');
-      hub.clearPlaytestState('stale panel in send');
-    }
-    hub.ensureTimelineForChat(chat);
-    if (hub.isUseQuorvexCreditsEnabled() && hub.migrateLegacyQuorvexCreditsChat(chat)) {
-      this.noteProviderChange(chat);
-    }
+    if (!hub.isPlaytestActive() || hub.store.get('activePlaytestChatId') !== chat.id) return;
+    console.log('[SEND] Clearing stale playtestActive flag');
+    hub.clearPlaytestState('stale panel in send');
   }
 
   /** On screen the composer's choice counts, elsewhere the chat's own. */
-  private selectExecution(chat: Chat, options: SendOptions): ExecutionSelection {
+  private selectExecution(chat: Chat, managed: boolean, options: SendOptions): ExecutionSelection {
     const { hub } = this;
     const own = isOnScreen(this.hub, chat.id) ? null : chat;
     const provider = options.executionProvider ?? (own?.provider || hub.modelProvider) ?? '';
     const model = options.executionModel ?? (own?.model || hub.selectedModel) ?? '';
-    return getExecutionSelection(hub, provider, model);
+    return getExecutionSelection(hub, managed, provider, model);
   }
 
   private showPrompt(content: string, chat: Chat, images: ImageAttachment[], options: SendOptions): void {
@@ -189,7 +249,6 @@ export class TurnStart {
     const { hub } = this;
     hub.startProcessingChat(chat.id);
     if (submittedAt > 0) hub.processingStartedAt.set(chat.id, submittedAt);
-    hub.beginTurnActionCost(chat.id);
   }
 
   /** A steer that the helper turned away is sent as a request of its own: from now on it opens a turn. */
@@ -235,7 +294,7 @@ export class TurnStart {
     if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
     // The old key is no longer the user's to spend, and the new one may lead into another game.
-    const hasOtherKey = accountKeyOfChat(this.hub, chat.id) !== turn.frame.api_key;
+    const hasOtherKey = accountOfChat(this.hub, chat.id).key !== turn.frame.api_key;
     if (failure || hasOtherKey) endTurnHere(this.hub, chat.id, 'unsent', failure ?? KEY_CHANGED);
     else this.write(turn);
   }

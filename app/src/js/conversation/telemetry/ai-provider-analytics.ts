@@ -1,4 +1,5 @@
 /** Reports to the site how the turns of each AI provider go. Nobody waits for a report, and none disturbs a turn. */
+import { accountOfChat } from '../../core/accounts.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type {
   AiProviderAnalyticsApi,
@@ -201,7 +202,7 @@ export class AiProviderAnalytics implements AiProviderAnalyticsApi {
   private describeUnknownTurn(chatId: string, startedAt: number): TurnFields {
     const { hub } = this;
     const chat = hub.store.getChatById(chatId) ?? hub.store.getActiveChat();
-    const isManaged = hub.isUseQuorvexCreditsEnabled();
+    const isManaged = accountOfChat(hub, chatId).choices?.useQuorvexCredits === true;
     return {
       chat_id: chatId,
       turn_id: `${chatId}:${startedAt}`,

@@ -5,7 +5,7 @@ import { el } from '../../ui/dom.ts';
 import { AiProviderAnalytics } from './ai-provider-analytics.ts';
 import { TtfwAnalytics } from './ttfw-analytics.ts';
 
-vi.mock('../../setup/sign-in/api-validation.ts', () => ({ isApiKeyValidated: () => true }));
+vi.mock('../../setup/sign-in/api-validation.ts', () => ({ isKeyRefused: () => false }));
 
 type Report = Record<string, unknown>;
 

@@ -10,13 +10,13 @@ export interface ReportRoute {
   keepalive: boolean;
 }
 
-/** One attempt. Rejects without a key, and when the site doesn't take the report. */
+/** One attempt, under the key of the account that the report is about. Rejects when the site doesn't take it. */
 export async function postReport(
   hub: Hub,
   { path, name, keepalive }: ReportRoute,
+  apiKey: string,
   report: object,
 ): Promise<void> {
-  const apiKey = hub.getEffectiveApiKey();
   if (!apiKey) throw new Error('Missing API key');
   const response = await fetch(`${siteUrlFromConfig(hub.config)}${path}`, {
     method: 'POST',

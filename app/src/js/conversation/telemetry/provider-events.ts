@@ -1,4 +1,5 @@
 /** The way of a provider event to the site: once for each id, in the background. */
+import { accountOfChat } from '../../core/accounts.ts';
 import type { EmitOptions, ProviderEvent } from '../../core/contracts/conversation.ts';
 import { delay } from '../../core/delay.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -42,7 +43,9 @@ export class ProviderEvents {
     if (this.emittedIds.has(eventId)) return false;
     this.emittedIds.add(eventId);
     const report = { ...event, event_id: eventId, client: getClientProfile() };
-    this.deliver(report, Math.max(1, Math.round(maxAttempts))).then(onSuccess, (error: unknown) => {
+    // The chat may be gone, or another project active, by the time of a second attempt.
+    const { key } = accountOfChat(this.hub, event.chat_id ?? '');
+    this.deliver(key, report, Math.max(1, Math.round(maxAttempts))).then(onSuccess, (error: unknown) => {
       this.emittedIds.delete(eventId);
       onFailure?.(error);
       console.warn(`${LOG_PREFIX} Could not report ${event.event_type}:`, error);
@@ -50,10 +53,10 @@ export class ProviderEvents {
     return true;
   }
 
-  private async deliver(report: object, attempts: number): Promise<void> {
+  private async deliver(key: string, report: object, attempts: number): Promise<void> {
     for (let attempt = 1; ; attempt += 1) {
       try {
-        return await postReport(this.hub, ROUTE, report);
+        return await postReport(this.hub, ROUTE, key, report);
       } catch (error) {
         if (attempt >= attempts) throw error;
         await delay(ANALYTICS_RETRY_DELAY_MS);

@@ -1,4 +1,5 @@
 /** Time to first write: how long a turn takes from leaving until its first edit of a script. */
+import { accountOfChat } from '../../core/accounts.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { MeasuredTurn, TtfwAnalyticsApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -40,7 +41,7 @@ export class TtfwAnalytics implements TtfwAnalyticsApi {
     const elapsedMs = Date.now() - turn.startedAt;
     if (!(elapsedMs >= 0)) return;
     turn.emitted = true;
-    postReport(this.hub, ROUTE, {
+    postReport(this.hub, ROUTE, accountOfChat(this.hub, chatId).key, {
       chat_id: chatId,
       turn_id: turn.turnId,
       provider: turn.provider || 'unknown',

@@ -131,6 +131,8 @@ export interface ChatManagerApi {
   createInProject(projectId: string, seed?: Partial<Chat>): Chat | null;
   /** Without a project, the first one that holds the chat. */
   setActive(chatId: string, projectId?: string): Promise<void>;
+  /** Gives the composer what the open chat runs on, fitted to its account's route. */
+  takeOverSelection(): void;
   /** The welcome shows in place of the open chat. */
   closeActive(): void;
   delete(chatId: string, projectId: string): Promise<void>;

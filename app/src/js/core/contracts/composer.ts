@@ -25,7 +25,7 @@ interface ModelBadge {
 }
 
 export interface RouteOption {
-  /** Which route's rules count; without it the route in force. */
+  /** Which route's rules count; without it those of the composer's route. */
   useQuorvexCredits?: boolean;
 }
 
@@ -99,7 +99,7 @@ export interface ModelSelectionOperations {
   invalidateCodexThreadForModelChange(chat: Chat, sourceModel: string, targetModel: string): boolean;
   normalizeCodexPlaytestSubagentModelPreference(value: unknown): string;
   getCodexPlaytestSubagentModelOptions(): { value: string; label: string }[];
-  getEffectiveCodexPlaytestSubagentModelPreference(): string;
+  getEffectiveCodexPlaytestSubagentModelPreference(options?: RouteOption): string;
   setCodexPlaytestSubagentModelPreference(value: string): void;
 }
 

@@ -78,7 +78,8 @@ export interface MessageSenderApi {
     images?: ImageAttachment[],
     options?: SendOptions,
   ): boolean;
-  getExecutionSelection(provider: ProviderId | string, model: string): ExecutionSelection;
+  /** What the chat's account would run on for this choice. */
+  getExecutionSelection(chat: Chat, provider: ProviderId | string, model: string): ExecutionSelection;
   isActiveTurnInProgress(chatId: string | null | undefined): boolean;
   stopInference(): void;
   updateButton(): void;

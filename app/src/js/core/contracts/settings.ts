@@ -24,12 +24,20 @@ export interface SettingsApi {
   leave(): void;
   save(): Promise<void>;
   applyDiffTheme(theme?: DiffTheme | string): void;
-  /** Never rejects. */
+  /**
+   * Gives composer and counter to the account of this key: the open chat's unless given, and without one the active
+   * project's. Does nothing while they have it, so it may be called whenever that could have changed.
+   */
+  showAccount(key?: string): void;
+  /** For an account that was never seen: false when its choices aren't known within the time that a user waits. */
+  learnChoices(key: string, signal: AbortSignal): Promise<boolean>;
+  /** For the account on screen. Never rejects. */
   loadFromEdge(options?: { timeoutMs?: number; refreshManagedCredits?: boolean }): Promise<void>;
   syncAutoPlaytestToEdge(): void;
   /** The user's choice stays in force when the write fails or the edge answers otherwise. */
   syncUseQuorvexCreditsToEdge(value: boolean): void;
-  applySettingsValues(values: unknown, source: string): void;
+  /** They belong to the account on screen unless a key is given. */
+  applySettingsValues(values: unknown, source: string, key?: string): void;
   /** Shows the balance of an account payload; false when it holds none. */
   applyAccountBalancePayload(payload: unknown): boolean;
   /** Takes a charge off the shown balance at once. */

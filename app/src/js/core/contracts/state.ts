@@ -1,5 +1,6 @@
 /** What the hub itself keeps and answers: shared state, per-chat maps, small questions about selection and account. */
 import type { InboundFrame } from '../../protocol/frames.ts';
+import type { KnownAccounts } from '../accounts.ts';
 import type { HostConfig } from '../bridge.ts';
 import type { SafeMarkup } from '../markup.ts';
 import type {
@@ -46,12 +47,13 @@ export interface StoreBackedState {
 }
 
 export interface HubFields {
+  readonly accounts: KnownAccounts;
   ws: WebSocket | null;
   wsUrl: string | null;
   /** The loaded tree on its way into the store. */
   _projects: Project[];
   projectDir: string | null;
-  /** The account key; written through to protected storage with `setAccountKey`. */
+  /** The general account key; written through to protected storage with `setAccountKey`. */
   apiKey: string;
   config: PageConfig;
   claudeInstalled: boolean;
@@ -173,7 +175,7 @@ export interface HubOperations {
   /** The helper's bare HTTP origin; empty when its address is unknown. */
   getLocalServerBaseUrl(): string;
   autoResizeTextarea(textarea: HTMLTextAreaElement): void;
-  beginTurnActionCost(chatId: string): void;
+  beginTurnActionCost(chatId: string, useQuorvexCredits: boolean): void;
   ensureManagedTurnActionCostMeta(chatId: string): void;
   /** Markdown as markup for the page; `fromMarkup` makes elements of it. */
   formatMessage(text: string): SafeMarkup;

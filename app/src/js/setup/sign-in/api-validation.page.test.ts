@@ -2,8 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SHIPPED_SERVICES } from '../../core/service-settings.ts';
 import { el } from '../../ui/dom.ts';
 import {
-  clearApiKeyValidation,
-  isApiKeyValidated,
+  isKeyRefused,
   onValidationChange,
   resolveEdgeUrlForApiKey,
   resolveSiteUrlForApiKey,
@@ -65,7 +64,7 @@ test.each([
   ['not answered, at sign-in', noAnswer, true, 'input-valid', ''],
 ])('a key that is %s', async (_case, reply, allowUncertain, marks, error) => {
   request.mockImplementation(reply);
-  field().value = `${prod.keyPrefix}12345678`;
+  field().value = `${prod.keyPrefix}12345678${_case.replace(/\W/g, '')}`;
   validateApiKeyInput(field(), 'api-key-error', { allowUncertain });
   expect(field().className).toBe('input-validating');
   await vi.advanceTimersByTimeAsync(500);
@@ -74,7 +73,7 @@ test.each([
     textContent: error,
     className: error ? '' : 'hidden',
   });
-  expect(isApiKeyValidated()).toBe(!error);
+  expect(isKeyRefused(field().value)).toBe(error === 'Invalid Key');
 });
 
 test('only the field typed in last is checked, and only its last text', async () => {
@@ -89,60 +88,37 @@ test('only the field typed in last is checked, and only its last text', async ()
   expect([field().className, folder.className]).toEqual(['input-validating', 'input-valid']);
 });
 
-test('a key is not called invalid before the edge has said so', async () => {
+test('a key that the edge refuses says nothing about another', async () => {
   request.mockImplementation(answer(401));
-  const check = validateApiKeyAtStartup('a');
-  expect(isApiKeyValidated()).toBe(true);
+  const check = validateApiKeyAtStartup('refused');
+  expect(isKeyRefused('refused')).toBe(false);
   await check;
-  expect(isApiKeyValidated()).toBe(false);
+  request.mockImplementation(answer(200));
+  await validateApiKeyAtStartup('accepted');
+  expect([isKeyRefused('refused'), isKeyRefused('accepted')]).toEqual([true, false]);
 });
-
-test.each([500, 0])(
-  'a wrong key that is not saved, left %i ms after its last letter, counts for nothing',
-  async (ms) => {
-    request.mockImplementation(answer(200));
-    await validateApiKeyAtStartup('in use');
-    request.mockImplementation(answer(401));
-    field().value = 'wrong';
-    validateApiKeyInput(field(), 'api-key-error');
-    await vi.advanceTimersByTimeAsync(ms);
-    clearApiKeyValidation('input-api-key', 'api-key-error');
-    await vi.advanceTimersByTimeAsync(500);
-    expect([field().className, isApiKeyValidated()]).toEqual(['', true]);
-  },
-);
 
 test('listeners hear of changes only; offline a key counts as valid', async () => {
   const heard = vi.fn();
   onValidationChange(heard);
   request.mockImplementation(answer(401));
   await validateApiKeyAtStartup('a');
-  heard.mockClear();
+  await validateApiKeyAtStartup('a');
   request.mockImplementation(noAnswer);
   expect(await validateApiKeyAtStartup('a')).toBe(true);
-  await validateApiKeyAtStartup('a');
   expect(await validateApiKeyAtStartup(' ')).toBe(false);
-  expect(heard.mock.calls).toEqual([[true], [false]]);
+  request.mockImplementation(answer(200));
+  await validateApiKeyAtStartup('a');
+  expect(heard.mock.calls).toEqual([[false], [true]]);
 });
 
 test('a broken edge refuses no key, and judges it once it works again', async () => {
   request.mockImplementation(answer(502));
-  expect(await validateApiKeyAtStartup('a')).toBe(true);
-  expect(isApiKeyValidated()).toBe(true);
+  expect(await validateApiKeyAtStartup('unjudged')).toBe(true);
+  expect(isKeyRefused('unjudged')).toBe(false);
   request.mockImplementation(answer(401));
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(isApiKeyValidated()).toBe(false);
+  expect(isKeyRefused('unjudged')).toBe(true);
   await vi.advanceTimersByTimeAsync(300_000);
   expect(request).toHaveBeenCalledTimes(2);
-});
-
-test('the late refusal of a key that has since been replaced blocks nothing', async () => {
-  request.mockImplementationOnce(
-    () => new Promise((resolve) => setTimeout(resolve, 1000, new Response(null, { status: 401 }))),
-  );
-  const former = validateApiKeyAtStartup('former');
-  request.mockImplementation(answer(200));
-  await validateApiKeyAtStartup('new');
-  await vi.advanceTimersByTimeAsync(1000);
-  expect([await former, isApiKeyValidated()]).toEqual([false, true]);
 });

@@ -38,13 +38,11 @@ export interface FieldOptions {
 }
 
 let edgeUrl = PROD_EDGE_URL;
-let apiKeyValidatedState = false;
-/** The newest check of the key in use, until the edge has answered it. An older one was of a key since replaced. */
-let unansweredCheck: Promise<KeyCheck> | null = null;
+/** The keys that the edge has refused. Any other counts as valid. */
+const refusedKeys = new Set<string>();
+/** For the key on screen, while the edge can't judge it. */
 let recheckTimer: ReturnType<typeof setTimeout> | undefined;
 let onValidationChangeCallback: ((valid: boolean) => void) | null = null;
-/** The state before a typed key was checked, which comes back unless that key is saved. */
-let stateBeforeTyping: boolean | null = null;
 /** One for all fields: typing in one takes the check of another back. */
 let validationTimeout: ReturnType<typeof setTimeout> | undefined;
 
@@ -53,9 +51,8 @@ export function setEdgeUrl(url: string): void {
   edgeUrl = url;
 }
 
-/** Whether nothing speaks against the key in use. It isn't called invalid while its check still runs. */
-export function isApiKeyValidated(): boolean {
-  return apiKeyValidatedState || unansweredCheck !== null;
+export function isKeyRefused(key: string): boolean {
+  return refusedKeys.has(key.trim());
 }
 
 /** Keeps one listener. */
@@ -63,9 +60,11 @@ export function onValidationChange(callback: (valid: boolean) => void): void {
   onValidationChangeCallback = callback;
 }
 
-function setValidationState(valid: boolean): void {
-  if (valid === apiKeyValidatedState) return;
-  apiKeyValidatedState = valid;
+/** What an answer of the edge says about a key. */
+function noteCheck(key: string, { valid, uncertain }: KeyCheck): void {
+  if (uncertain || valid !== isKeyRefused(key)) return;
+  if (valid) refusedKeys.delete(key.trim());
+  else refusedKeys.add(key.trim());
   onValidationChangeCallback?.(valid);
 }
 
@@ -109,16 +108,14 @@ export async function validateApiKey(key: string): Promise<KeyCheck> {
 /** Until the edge judges the key it counts as valid: the application stays usable offline. */
 export async function validateApiKeyAtStartup(key: string): Promise<boolean> {
   clearTimeout(recheckTimer);
-  const check = validateApiKey(key);
-  unansweredCheck = check;
-  const { valid, empty, uncertain } = await check;
-  if (unansweredCheck === check) {
-    unansweredCheck = null;
-    stateBeforeTyping = null;
-    setValidationState(valid && !empty);
-    if (uncertain) recheckTimer = setTimeout(() => void validateApiKeyAtStartup(key), RECHECK_MS);
+  const check = await validateApiKey(key);
+  if (check.empty) return false;
+  noteCheck(key, check);
+  if (check.uncertain) {
+    clearTimeout(recheckTimer);
+    recheckTimer = setTimeout(() => void validateApiKeyAtStartup(key), RECHECK_MS);
   }
-  return valid && !empty;
+  return check.valid;
 }
 
 function isWellFormed(key: string): boolean {
@@ -151,12 +148,11 @@ export function validateApiKeyInput(
   if (!key) return;
   validationTimeout = setTimeout(async () => {
     const check = await validateApiKey(key);
+    noteCheck(key, check);
     // The field's newer check marks it, and one that was left needs no mark.
     if (field.value.trim() !== key || !field.classList.contains('input-validating')) return;
     const error = errorOf(check, key, options);
     mark(field, error ? 'input-invalid' : 'input-valid', errorElId, error);
-    stateBeforeTyping ??= apiKeyValidatedState;
-    setValidationState(!error);
   }, TYPING_PAUSE_MS);
 }
 
@@ -164,8 +160,6 @@ export function validateApiKeyInput(
 export function clearApiKeyValidation(inputId: ElementId, errorElId: ElementId): void {
   const field = findById(inputId, HTMLInputElement);
   if (field) mark(field, null, errorElId);
-  if (stateBeforeTyping !== null) setValidationState(stateBeforeTyping);
-  stateBeforeTyping = null;
 }
 
 export function setupApiKeyValidation(): void {

@@ -8,7 +8,7 @@ import { isComposing } from '../../ui/keys.ts';
 import { getHelperHttpBase } from '../helper-setup.ts';
 import { onClick, setLoading, type Tone, writeLine } from '../setup-controls.ts';
 import type { SetupSteps } from '../setup-steps.ts';
-import { clearApiKeyValidation, validateApiKeyAtStartup, validateApiKeyInput } from './api-validation.ts';
+import { clearApiKeyValidation, validateApiKeyInput } from './api-validation.ts';
 import { BrowserLogin, type LoginPhase } from './browser-login.ts';
 
 const LOGIN_BUTTONS = ['btn-splash-login', 'btn-login-quorvex-setup'] as const;
@@ -109,13 +109,11 @@ export class SignInScreens {
     const { hub } = this;
     hub.setAccountKey(key);
     byId('input-api-key', HTMLInputElement).value = key;
-    void validateApiKeyAtStartup(key);
     hub.chatSync.handleApiKeyChange();
     hub.skillsManager.handleApiKeyChange();
     // The socket opened behind the splash, when there was no key to tell.
     hub.settings.syncActiveApiKeyToServerBridge();
     hub.sendAddQuorvexMCPServerPreference();
-    void hub.settings.loadFromEdge();
     await this.continueAfterApiKeySetup();
   }
 

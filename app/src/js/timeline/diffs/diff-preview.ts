@@ -1,3 +1,4 @@
+import { accountOnScreen } from '../../core/accounts.ts';
 import type { DiffFrame, DiffPreviewApi, RestoreOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
@@ -59,13 +60,13 @@ export class DiffPreview implements DiffPreviewApi {
   }
 
   openScriptInStudio(path: string, range: ScriptRange | null = null): Promise<void> {
-    return openScriptInStudio(this.hub.getEffectiveApiKey(), path, range);
+    return openScriptInStudio(accountOnScreen(this.hub).key, path, range);
   }
 
   restoreScriptViaEdge(
     path: string,
     content: string,
-    apiKey = this.hub.getEffectiveApiKey(),
+    apiKey = accountOnScreen(this.hub).key,
   ): Promise<boolean> {
     return restoreScriptViaEdge(apiKey, path, content);
   }

@@ -1,5 +1,6 @@
 /** The way back from an expired sign-in. That of ChatGPT is renewed without leaving the chat. */
 
+import { accountOnScreen } from '../../core/accounts.ts';
 import { delay } from '../../core/delay.ts';
 import type { Hub } from '../../core/hub.ts';
 import {
@@ -38,7 +39,7 @@ function inferReturnToLoginProvider(hub: Hub, explicit: unknown): SignInProvider
 
 export function createSignInControls(hub: Hub, provider: unknown): HTMLElement[] {
   const useCredits =
-    !hub.isUseQuorvexCreditsEnabled() &&
+    !accountOnScreen(hub).choices?.useQuorvexCredits &&
     createCardButton('use-credits-btn', 'Use Quorvex Credits instead', () =>
       hub.switchToQuorvexCreditsAndRetry(),
     );

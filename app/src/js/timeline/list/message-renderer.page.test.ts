@@ -57,7 +57,7 @@ const lines = () =>
 function startTurn(prompt: string): void {
   hub.addToTimeline({ type: 'user', content: prompt }, chat);
   hub.startProcessingChat(chat.id);
-  hub.beginTurnActionCost(chat.id);
+  hub.beginTurnActionCost(chat.id, false);
   hub.renderMessages();
   hub.showStatus('Thinking');
 }

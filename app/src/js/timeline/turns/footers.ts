@@ -1,7 +1,8 @@
 /** The rows under messages: Copy, Edit, the time, and what a turn cost. */
+import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { ReplyItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
-import { readCostMeta } from '../../models/turn-cost-meta.ts';
+import { readCostMeta, turnCostOf } from '../../models/turn-cost-meta.ts';
 import { ignoreSecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
@@ -18,9 +19,10 @@ export function formatQuorvexActionCost(cost: unknown = 0): string {
   return Number.isFinite(amount) ? costFormat.format(amount) : '0';
 }
 
-/** The meta of the chat's running turn, else that of the route in force. */
+/** The meta of the chat's running turn, else that of its account's route. */
 export function getCurrentActionCostMeta(hub: Hub, chatId = ''): TurnCostMeta {
-  return { ...(hub.getStoredTurnActionCostMeta(chatId) ?? hub.getTurnActionCostMeta()) };
+  const { choices } = accountOfChat(hub, chatId);
+  return { ...(hub.getStoredTurnActionCostMeta(chatId) ?? turnCostOf(choices?.useQuorvexCredits === true)) };
 }
 
 function getActionCostLabel(hub: Hub, cost: TurnCost): string {

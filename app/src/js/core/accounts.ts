@@ -1,0 +1,222 @@
+/**
+ * Who pays for a request, and how. Key, route and Auto Playtest of an account are one value, so that nothing leaves with
+ * one account's key and another's route. `accountOfChat` and `accountOnScreen` are the two ways to get it.
+ */
+import { accountKeyOfChat, accountIdForApiKey as idOf } from './account-key.ts';
+import type { Hub } from './hub.ts';
+import { asRecord } from './outside-values.ts';
+import { getJSON, getRaw, KEYS, remove, set } from './storage.ts';
+
+/** The user's last switch of the route. The account's settings may tell the old one for a while. */
+export interface RouteChoice {
+  /** True: the managed route. */
+  value: boolean;
+  untilMs: number;
+  /** The account's settings don't hold the choice yet. */
+  isUnsaved: boolean;
+}
+
+/** What the owner of an account has chosen for it. */
+export interface AccountChoices {
+  /** The managed route; else the user's own subscription. */
+  useQuorvexCredits: boolean;
+  autoPlaytest: boolean;
+  /** By the user, so that no default of route and provider replaces it. */
+  hasChosenAutoPlaytest: boolean;
+  routeChoice: RouteChoice | null;
+}
+
+export interface Account {
+  readonly key: string;
+  /** Null while nobody has told them: then nothing may be sent under the key, and nothing be adapted to a route. */
+  readonly choices: Readonly<AccountChoices> | null;
+}
+
+/** One that may be asked to pay. */
+export interface KnownAccount extends Account {
+  readonly choices: Readonly<AccountChoices>;
+}
+
+export const isKnown = (account: Account): account is KnownAccount =>
+  account.key !== '' && account.choices !== null;
+
+export function accountOfChat(hub: Hub, chatId: string): Account {
+  const key = accountKeyOfChat(hub, chatId);
+  return { key, choices: hub.accounts.choicesOf(key) };
+}
+
+/** The composer's: that of the open chat, and without one the active project's. */
+export function accountOnScreen(hub: Hub): Account {
+  const chat = hub.store.getActiveChat();
+  if (chat) return accountOfChat(hub, chat.id);
+  const key = hub.getEffectiveApiKey();
+  return { key, choices: hub.accounts.choicesOf(key) };
+}
+
+function readRouteChoice(value: unknown): RouteChoice | null {
+  const { value: managed, untilMs, isUnsaved } = asRecord(value);
+  if (typeof managed !== 'boolean' || typeof untilMs !== 'number') return null;
+  return { value: managed, untilMs, isUnsaved: isUnsaved === true };
+}
+
+function readChoices(value: unknown): AccountChoices | null {
+  const { useQuorvexCredits, autoPlaytest, hasChosenAutoPlaytest, routeChoice } = asRecord(value);
+  if (typeof useQuorvexCredits !== 'boolean') return null;
+  return {
+    useQuorvexCredits,
+    autoPlaytest: autoPlaytest === true,
+    hasChosenAutoPlaytest: hasChosenAutoPlaytest === true,
+    routeChoice: readRouteChoice(routeChoice),
+  };
+}
+
+/** Where the composer keeps the choices of the account on screen. Its storage keys hold them over a restart. */
+type ComposerChoices = Pick<
+  Hub,
+  | 'useQuorvexCredits'
+  | 'autoPlaytest'
+  | 'hasAutoPlaytestPreference'
+  | 'hasExplicitAutoPlaytestPreference'
+  | 'getDefaultAutoPlaytestForMode'
+>;
+
+/** The last known choices of every account that this machine has seen. Those of the account on screen are the composer's. */
+export class KnownAccounts {
+  /** The account on screen. */
+  private shownId = idOf('');
+  private isShownKnown = true;
+  /** Of the account on screen. */
+  private routeChoice: RouteChoice | null = null;
+  private readonly others = new Map<string, AccountChoices>();
+  private readonly listeners = new Set<() => void>();
+
+  constructor(private readonly composer: ComposerChoices) {}
+
+  /** At start, when the composer has read its keys. Earlier versions didn't store whose choices those are. */
+  restore(activeKey: string): void {
+    for (const [id, stored] of Object.entries(asRecord(getJSON(KEYS.accountChoices, null)))) {
+      const choices = readChoices(stored);
+      if (choices) this.others.set(id, choices);
+    }
+    this.routeChoice = readRouteChoice(getJSON(KEYS.aiModeUserChoice, null));
+    const owner = getRaw(KEYS.accountOnScreen);
+    const isRouteStored = getRaw(KEYS.useQuorvexCredits) !== null || getRaw(KEYS.byoSubscription) !== null;
+    if (owner === null && isRouteStored) this.adopt(activeKey);
+    else if (owner) this.shownId = owner;
+    else this.show(activeKey);
+  }
+
+  /** What the composer holds are the choices of this account. */
+  adopt(key: string): void {
+    this.shownId = idOf(key);
+    this.isShownKnown = true;
+  }
+
+  isOnScreen(key: string): boolean {
+    return this.shownId === idOf(key);
+  }
+
+  choicesOf(key: string): AccountChoices | null {
+    if (!this.isOnScreen(key)) return this.others.get(idOf(key)) ?? null;
+    return this.isShownKnown ? this.readComposer() : null;
+  }
+
+  /** Puts the choices of this account in place of those of the one before. False when it is on screen already. */
+  show(key: string): boolean {
+    if (this.isOnScreen(key)) return false;
+    if (this.isShownKnown) this.others.set(this.shownId, this.readComposer());
+    this.shownId = idOf(key);
+    const known = this.others.get(this.shownId);
+    this.isShownKnown = known !== undefined;
+    // The route that costs nothing stands in for one that nobody knows.
+    const choices = known ?? this.unchosen(false);
+    this.fillComposer(choices);
+    if (choices.hasChosenAutoPlaytest) {
+      set(KEYS.autoPlaytest, choices.autoPlaytest);
+      set(KEYS.autoPlaytestUserSet, true);
+    } else {
+      remove(KEYS.autoPlaytest);
+      remove(KEYS.autoPlaytestUserSet);
+    }
+    this.storeOthers();
+    return true;
+  }
+
+  /** An account that was never seen is known from when its route is. */
+  change(key: string, patch: Partial<AccountChoices>): void {
+    const before = this.choicesOf(key);
+    const isOnScreen = this.isOnScreen(key);
+    const isKnown = before !== null || patch.useQuorvexCredits !== undefined;
+    if (!isKnown && !isOnScreen) return;
+    const choices = { ...(before ?? this.unchosen(patch.useQuorvexCredits === true, isOnScreen)), ...patch };
+    // An off counts as the user's choice, whoever has set it; until there is one, a default follows the route.
+    if (patch.autoPlaytest === false) choices.hasChosenAutoPlaytest = true;
+    else if (patch.useQuorvexCredits !== undefined && !choices.hasChosenAutoPlaytest)
+      choices.autoPlaytest = this.composer.getDefaultAutoPlaytestForMode(patch.useQuorvexCredits);
+    if (isOnScreen) {
+      this.isShownKnown = isKnown;
+      this.fillComposer(choices);
+      // A default isn't stored.
+      if (patch.autoPlaytest !== undefined) set(KEYS.autoPlaytest, patch.autoPlaytest);
+      if (patch.hasChosenAutoPlaytest) set(KEYS.autoPlaytestUserSet, true);
+    } else {
+      this.others.set(idOf(key), choices);
+      this.storeOthers();
+    }
+    if (!before) for (const listener of this.listeners) listener();
+  }
+
+  /** Resolves once the account's choices are known. */
+  whenKnown(key: string): Promise<void> {
+    if (this.choicesOf(key)) return Promise.resolve();
+    return new Promise((resolve) => {
+      const listener = () => {
+        if (!this.choicesOf(key)) return;
+        this.listeners.delete(listener);
+        resolve();
+      };
+      this.listeners.add(listener);
+    });
+  }
+
+  /** The user may have set Auto Playtest before the route was known. */
+  private unchosen(useQuorvexCredits: boolean, isOnScreen = false): AccountChoices {
+    const { composer } = this;
+    const hasChosenAutoPlaytest = isOnScreen && composer.hasExplicitAutoPlaytestPreference();
+    return {
+      useQuorvexCredits,
+      autoPlaytest: hasChosenAutoPlaytest
+        ? composer.autoPlaytest
+        : composer.getDefaultAutoPlaytestForMode(useQuorvexCredits),
+      hasChosenAutoPlaytest,
+      routeChoice: null,
+    };
+  }
+
+  private readComposer(): AccountChoices {
+    const { composer, routeChoice } = this;
+    return {
+      useQuorvexCredits: composer.useQuorvexCredits,
+      autoPlaytest: composer.autoPlaytest,
+      hasChosenAutoPlaytest: composer.hasExplicitAutoPlaytestPreference(),
+      routeChoice,
+    };
+  }
+
+  private fillComposer(choices: AccountChoices): void {
+    const { composer } = this;
+    composer.useQuorvexCredits = choices.useQuorvexCredits;
+    composer.autoPlaytest = choices.autoPlaytest;
+    composer.hasAutoPlaytestPreference = choices.hasChosenAutoPlaytest;
+    this.routeChoice = choices.routeChoice;
+    set(KEYS.useQuorvexCredits, choices.useQuorvexCredits);
+    set(KEYS.byoSubscription, !choices.useQuorvexCredits);
+    if (this.routeChoice) set(KEYS.aiModeUserChoice, JSON.stringify(this.routeChoice));
+    else remove(KEYS.aiModeUserChoice);
+    set(KEYS.accountOnScreen, this.isShownKnown ? this.shownId : '');
+  }
+
+  private storeOthers(): void {
+    set(KEYS.accountChoices, JSON.stringify(Object.fromEntries(this.others)));
+  }
+}

@@ -1,0 +1,82 @@
+import { accountOnScreen } from '../core/accounts.ts';
+import { atMost } from '../core/at-most.ts';
+import type { Hub } from '../core/hub.ts';
+import { isRecord } from '../core/outside-values.ts';
+import { isKeyRefused, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
+import type { AccountBalanceCounter } from './account-balance.ts';
+import { AccountSync, type LoadOptions } from './account-sync.ts';
+
+/** So long a turn waits for the choices of an account that was never seen. */
+const CHOICES_WAIT_MS = 8000;
+const ASK_AGAIN_MS = 1000;
+
+/** The accounts of this session, each with its own connection to the edge, and the one that is on screen. */
+export class AccountsInUse {
+  private readonly accounts = new Map<string, AccountSync>();
+
+  constructor(
+    private readonly hub: Hub,
+    private readonly balance: AccountBalanceCounter,
+  ) {
+    const follow = () => this.show();
+    hub.store.subscribe('activeChatId', follow);
+    hub.store.subscribe('activeProjectId', follow);
+    hub.store.subscribe('projects', follow);
+  }
+
+  /**
+   * Gives composer and counter to the account of this key: the open chat's, and without one the active project's. Does
+   * nothing while they have it, so it may be called whenever that could have changed.
+   */
+  show(key = accountOnScreen(this.hub).key): void {
+    const { hub, balance } = this;
+    if (!hub.accounts.show(key)) return;
+    balance.forgetAccount();
+    hub.refreshReasoningOptions();
+    hub.refreshModelOptions().catch((error: unknown) => {
+      console.warn('Failed to refresh models after a change of account:', error);
+    });
+    if (!key) return;
+    void this.of(key).load();
+    void validateApiKeyAtStartup(key);
+  }
+
+  async load(options?: LoadOptions): Promise<void> {
+    const { key } = accountOnScreen(this.hub);
+    if (key) await this.of(key).load(options);
+  }
+
+  apply(values: unknown, source: string, key = accountOnScreen(this.hub).key): void {
+    if (isRecord(values)) this.of(key).apply(values, source);
+  }
+
+  /** Writes what the user has just chosen in the composer. */
+  saveAutoPlaytest(): void {
+    const { key } = accountOnScreen(this.hub);
+    if (key) this.of(key).saveAutoPlaytest();
+  }
+
+  saveRoute(managed: boolean): void {
+    const { key } = accountOnScreen(this.hub);
+    if (key) this.of(key).saveRoute(managed);
+  }
+
+  /** Asks until the account's choices are known, for as long as a user waits. False when they aren't by then. */
+  async learnChoices(key: string, signal: AbortSignal): Promise<boolean> {
+    const deadline = Date.now() + CHOICES_WAIT_MS;
+    const known = this.hub.accounts.whenKnown(key);
+    const isOpen = () => !this.hub.accounts.choicesOf(key) && !signal.aborted && !isKeyRefused(key);
+    while (isOpen() && Date.now() < deadline) {
+      const timeoutMs = deadline - Date.now();
+      await Promise.race([known, this.of(key).load({ timeoutMs })]);
+      if (isOpen()) await atMost(known, Math.min(ASK_AGAIN_MS, Math.max(0, deadline - Date.now())));
+    }
+    return this.hub.accounts.choicesOf(key) !== null;
+  }
+
+  private of(key: string): AccountSync {
+    const known = this.accounts.get(key) ?? new AccountSync(this.hub, this.balance, key);
+    this.accounts.set(key, known);
+    return known;
+  }
+}
