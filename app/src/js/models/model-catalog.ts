@@ -159,7 +159,7 @@ export const QUORVEX_CREDITS_REASONING_LADDER: readonly ReasoningLevel[] = Objec
   'xhigh',
 ]);
 
-/** Saved texts of every version so far. What stands nowhere here becomes the default model. */
+/** Saved texts of every version so far, those of older ones first. What stands nowhere here becomes the default model. */
 const ACCEPTED_NAMES: Readonly<Record<string, readonly string[]>> = {
   'claude-fable-5-1[1m]': [
     ...['fable', 'fable[1m]', 'claude-fable-5', 'claude-fable-5[1m]'],
@@ -188,12 +188,13 @@ const ACCEPTED_NAMES: Readonly<Record<string, readonly string[]>> = {
 
 /** Every older Opus and Sonnet name, the standard-context forms included, stands for the default model. */
 const DEFAULT_MODEL_NAMES = [
-  ...['opus', 'opus[1m]', 'claude-opus-5', 'claude-opus-5[1m]', 'claude-opus-5-5[1m]', 'claude-opus-5.5[1m]'],
-  ...['opus-5.5[1m]', 'opus-5-5[1m]', 'claude-opus-5-5', 'claude-opus-5.5', 'opus-5.5', 'opus-5-5'],
-  ...['claude-opus-4-8[1m]', 'claude-opus-4.8[1m]', 'claude-opus-4-8', 'claude-opus-4.8'],
-  ...['claude-opus-4-7[1m]', 'claude-opus-4.7[1m]', 'claude-opus-4-7', 'claude-opus-4.7'],
-  ...['claude-opus-4-6[1m]', 'claude-opus-4.6[1m]', 'claude-opus-4-6', 'claude-opus-4.6'],
-  ...['sonnet', 'claude-sonnet-5', 'claude-sonnet-4-6', 'claude-sonnet-4.6'],
+  ...['sonnet', 'claude-sonnet-4.6', 'claude-sonnet-4-6', 'claude-sonnet-5'],
+  ...['claude-opus-4.6', 'claude-opus-4-6', 'claude-opus-4.6[1m]', 'claude-opus-4-6[1m]'],
+  ...['claude-opus-4.7', 'claude-opus-4-7', 'claude-opus-4.7[1m]', 'claude-opus-4-7[1m]'],
+  ...['claude-opus-4.8', 'claude-opus-4-8', 'claude-opus-4.8[1m]', 'claude-opus-4-8[1m]'],
+  ...['opus', 'opus[1m]', 'claude-opus-5', 'claude-opus-5[1m]'],
+  ...['opus-5-5', 'opus-5.5', 'claude-opus-5.5', 'claude-opus-5-5', 'opus-5-5[1m]', 'opus-5.5[1m]'],
+  ...['claude-opus-5.5[1m]', 'claude-opus-5-5[1m]'],
 ];
 
 const MODEL_BY_NAME: ReadonlyMap<string, string> = new Map([
@@ -212,6 +213,12 @@ function plain(value: unknown): string {
 /** The catalog model that a saved text names; null for a text that no version ever saved. */
 export function findSavedModel(model: unknown): string | null {
   return MODEL_BY_NAME.get(plain(model)) ?? null;
+}
+
+/** Under which earlier versions may have kept what the user chose for the model, the latest first. */
+export function formerNamesOf(model: string): string[] {
+  const names = [...MODEL_BY_NAME].filter(([name, value]) => value === model && name !== model);
+  return names.map(([name]) => name).reverse();
 }
 
 export function normalizeSelectedModel(model: unknown): string {

@@ -138,6 +138,13 @@ describe('stars', () => {
     expect([openTab(), rows()]).toEqual(['Starred', []]);
   });
 
+  test('a renamed model keeps its star, once', async () => {
+    const preset = (model: string) => ({ model, effort: 'xhigh', mode: 'subscription' });
+    localStorage.setItem(STARS, JSON.stringify([preset('claude-opus-5[1m]'), preset(OPUS)]));
+    await open();
+    expect([openTab(), rows()]).toEqual(['Starred', ['Claude Opus 5.5RecommendedExtra HighCtrl 1']]);
+  });
+
   test('the star of a preset removes only that one', async () => {
     const preset = (effort: string | null, mode = 'subscription') => ({ model: OPUS, effort, mode });
     localStorage.setItem(

@@ -6,6 +6,7 @@ import { validateApiKeyAtStartup } from '../../setup/sign-in/api-validation.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { el } from '../../ui/dom.ts';
 import { ProjectManager } from '../projects/project-manager.ts';
+import { normalizeChatForRuntime } from '../storage/chat-records.ts';
 import { ChatManager } from './chat-manager.ts';
 
 let hub: TestHub;
@@ -74,6 +75,14 @@ test('opening a chat that needs no change leaves it unchanged, on either route',
     }
   }
   expect(hub.calls).not.toContain('chatSync.scheduleChatCommit');
+});
+
+test('a chat whose model has been renamed is opened under the new name, and not dated today', async () => {
+  const stored = { ...usedChat('old', { provider: 'codex', model: 'gpt-6-sol', updatedAt: 5 }) };
+  const { chat } = normalizeChatForRuntime('old', stored, { provider: 'claude', model: '' });
+  hub.projects = [{ ...(hub.projects[0] as Project), chats: [chat] }];
+  await hub.setActiveChat('old', 'default');
+  expect(chat).toMatchObject({ model: 'gpt-6.1-sol', updatedAt: 5 });
 });
 
 test('new chats that nobody used give way; one with a draft stays and gets it back', async () => {

@@ -3,7 +3,7 @@ import { migrateLegacyContextWindowActivities } from '../../composer/context-win
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, EditBackup, ProviderId, ScriptRevert } from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
-import { normalizeModelProvider } from '../../models/model-catalog.ts';
+import { findSavedModel, normalizeModelProvider } from '../../models/model-catalog.ts';
 import { readEarlierEdit } from './earlier-edits.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -46,7 +46,8 @@ function summaryOf(stored: Fields, selection: CurrentSelection) {
     createdAt,
     updatedAt: time(stored.updatedAt, createdAt),
     provider: stored.provider ? normalizeModelProvider(stored.provider) : selection.provider,
-    model: text(stored.model, selection.model),
+    // Here already, so that a model's new name is no change of the chat when it is opened.
+    model: findSavedModel(stored.model) ?? text(stored.model, selection.model),
     claudeSessionId: textOrNull(stored.claudeSessionId),
     codexThreadId: textOrNull(stored.codexThreadId),
     codexThreadCredits: booleanOrNull(stored.codexThreadCredits),

@@ -2,6 +2,7 @@
 import type { Hub } from '../../core/hub.ts';
 import { isRecord, readList } from '../../core/outside-values.ts';
 import { getJSON, setJSON } from '../../core/storage.ts';
+import { findSavedModel } from '../../models/model-catalog.ts';
 import type { MenuData, ModelOption } from './menu-data.ts';
 
 const STARRED_MODELS_STORAGE_KEY = 'quorvex_starred_models_v1';
@@ -26,11 +27,15 @@ function readStoredEntries(): Readonly<Record<string, unknown>>[] {
 
 export function readComposerStarredModels(hub: Hub): StarredModelPreset[] {
   const mode = modeOf(hub);
-  return readStoredEntries().flatMap(({ model, effort, mode: storedMode }) =>
-    storedMode === mode && typeof model === 'string'
-      ? [{ model, effort: typeof effort === 'string' ? effort : null, mode }]
-      : [],
-  );
+  const presets = new Map<string, StarredModelPreset>();
+  for (const { model: storedModel, effort: storedEffort, mode: storedMode } of readStoredEntries()) {
+    if (storedMode !== mode || typeof storedModel !== 'string') continue;
+    // A model that has been renamed since may have been starred under both names.
+    const model = findSavedModel(storedModel) ?? storedModel;
+    const effort = typeof storedEffort === 'string' ? storedEffort : null;
+    presets.set(`${model} ${effort}`, { model, effort, mode });
+  }
+  return [...presets.values()];
 }
 
 function writeComposerStarredModels(hub: Hub, modeEntries: readonly StarredModelPreset[]): void {

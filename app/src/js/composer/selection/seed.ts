@@ -40,20 +40,14 @@ export function seedRoutePriority(): RoutePriority {
   return priority;
 }
 
-function ownLevel(model: string, provider: ProviderId): ReasoningLevel {
-  for (const key of [reasoningLevelKey(model), reasoningLevelKey(provider)]) {
-    const level = catalog.normalizeReasoningLevelForModel(model, getRaw(key), false);
+function seedLevel(model: string, provider: ProviderId, credits: boolean): ReasoningLevel {
+  const names = [model, ...catalog.formerNamesOf(model), ...(credits ? [] : [provider])];
+  for (const name of names) {
+    const stored = getRaw(reasoningLevelKey(name, { credits }));
+    const level = catalog.normalizeReasoningLevelForModel(model, stored, credits);
     if (level) return level;
   }
-  return catalog.getDefaultReasoningLevelForModel(model, false, provider);
-}
-
-function managedLevel(model: string, provider: ProviderId): ReasoningLevel {
-  const stored = getRaw(reasoningLevelKey(model, { credits: true }));
-  return (
-    catalog.normalizeReasoningLevelForModel(model, stored, true) ||
-    catalog.getDefaultReasoningLevelForModel(model, true, provider)
-  );
+  return catalog.getDefaultReasoningLevelForModel(model, credits, provider);
 }
 
 export interface SeededLevels {
@@ -68,9 +62,9 @@ export function seedReasoningLevels(
   const own: Record<string, ReasoningLevel> = {};
   const managed: Record<string, ReasoningLevel> = {};
   for (const { value: model, provider } of catalog.MODEL_CATALOG) {
-    own[model] = ownLevel(model, provider);
+    own[model] = seedLevel(model, provider, false);
     const migrated = migration && migration.sourceModel === model ? migration.reasoningLevel : '';
-    managed[model] = migrated || managedLevel(model, provider);
+    managed[model] = migrated || seedLevel(model, provider, true);
     writeBack(reasoningLevelKey(model), own[model]);
     writeBack(reasoningLevelKey(model, { credits: true }), managed[model]);
   }
