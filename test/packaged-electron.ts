@@ -12,10 +12,13 @@ const platform = createChromiumPlatform({
   recordPath: undefined,
 });
 Object.assign(platform.app, { isPackaged: true });
-// Offline, whatever network the machine has.
-platform.app.commandLine.appendSwitch('no-proxy-server');
-platform.app.commandLine.appendSwitch('host-resolver-rules', 'MAP *.example ~NOTFOUND');
+// Offline, whatever network the machine has. The browser takes only one list of rules.
+const { commandLine } = platform.app;
+const { appendSwitch } = commandLine;
+commandLine.appendSwitch = (name, value) =>
+  appendSwitch(name, name === 'host-resolver-rules' ? `${value}, MAP *.example ~NOTFOUND` : value);
+commandLine.appendSwitch('no-proxy-server');
 acceptDriver({ browser: platform.app.browser, quit: () => platform.app.quit() });
 
-export const { app, BrowserWindow, ipcMain, dialog, shell, nativeTheme, crashReporter, safeStorage } =
+export const { app, BrowserWindow, Menu, ipcMain, dialog, shell, nativeTheme, crashReporter, safeStorage } =
   platform;

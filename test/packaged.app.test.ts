@@ -1,6 +1,6 @@
 /** The files that the installers ship, from the entry that Electron loads. */
 import { type ChildProcess, execFileSync } from 'node:child_process';
-import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -167,4 +167,31 @@ test('with and without the app origin, after a crash too, the user finds the sam
   expect(await visit(true, choose, crash)).toEqual(['Written offline']);
   const look = `[localStorage.getItem('quorvex_diff_theme'), ...app.promptStash.values()]`;
   expect(await visit(false, look, close)).toEqual(['quorvex', 'Written offline']);
+});
+
+test('a page that comes without its script gives way to the shipped one', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'quorvex-installed-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+  const [resources, half] = [join(home, 'resources'), join(home, 'half')];
+  const peers = await startPeers({ userData: join(home, 'quorvex'), pageFolder: half });
+  onTestFinished(() => peers.close());
+  const application = startApplication({
+    entry: await install(resources, peers.services),
+    userData: join(home, 'quorvex'),
+    services: peers.services,
+    env: { HOME: home, XDG_CONFIG_HOME: home, ANTHROPIC_API_KEY: 'unused' },
+  });
+  try {
+    await mkdir(half);
+    await cp(join(resources, 'packaged', 'src', 'index.html'), join(half, 'index.html'));
+    const page = await application.page();
+    // It gets a second chance, as after any failed load.
+    await vi.waitFor(() =>
+      expect(application.log().match(/to local: The page does not start/g)).toHaveLength(2),
+    );
+    await page.waitForFunction('location.protocol === "file:" && globalThis.app?.wsManager.state === "open"');
+  } finally {
+    application.host.kill('SIGTERM');
+    await application.ended;
+  }
 });

@@ -15,7 +15,13 @@ import { getSetting, setSetting } from '../settings-store.ts';
 import * as pluginInstaller from '../studio/plugin.ts';
 import * as rojo from '../studio/rojo.ts';
 import { deleteSecret, readSecrets, writeSecret } from '../system/secrets.ts';
-import { focusMainWindow, getMainWindow, isTrustedCaller, sendToPage } from './main-window.ts';
+import {
+  focusMainWindow,
+  getMainWindow,
+  isTrustedCaller,
+  noteCallOfPage,
+  sendToPage,
+} from './main-window.ts';
 import { openExternal } from './open-external.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
 import { confirmSaveBeforeExit, whenHandedOverFilesAreWritten } from './page-save.ts';
@@ -159,6 +165,7 @@ export function registerBridge(platform: HostPlatform, launch: Launch): void {
   for (const method of Object.keys(operations) as (keyof BridgeRequests)[]) {
     platform.ipcMain.handle(REQUEST_CHANNELS[method], (event, ...args) => {
       if (!isTrustedCaller(event)) throw new Error('This page may not use the application');
+      noteCallOfPage();
       return answer(method, args);
     });
   }

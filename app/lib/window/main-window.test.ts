@@ -9,7 +9,7 @@ import {
   type TestPlatform,
   type TestWindow,
 } from '../testing/test-platform.ts';
-import { createMainWindow, init, isTrustedCaller } from './main-window.ts';
+import { createMainWindow, init, isTrustedCaller, noteCallOfPage } from './main-window.ts';
 import * as openExternal from './open-external.ts';
 
 vi.mock('./open-external.ts', { spy: true });
@@ -36,13 +36,15 @@ afterEach(() => vi.useRealTimers());
 async function open(options: {
   isPackaged: boolean;
   appPage?: PageAnswer;
+  /** False when the document comes without a script that works. */
+  starts?: boolean;
   args?: string[];
 }): Promise<TestWindow> {
-  const { isPackaged, appPage = 200, args = [] } = options;
+  const { isPackaged, appPage = 200, starts = true, args = [] } = options;
   const launch = readLaunch({ argv: args, env: {}, isPackaged, isPackagedBuild: isPackaged });
   platform.answerFor = (url) => (url.startsWith(APP_PAGE) ? appPage : 200);
   init({ platform, launch });
-  createMainWindow();
+  createMainWindow().webContents.on('did-finish-load', () => starts && noteCallOfPage());
   await vi.advanceTimersByTimeAsync(0);
   const [window] = platform.windows;
   if (!window) throw new Error('No window was created');
@@ -80,9 +82,30 @@ test('an app origin that never answers gives way to the shipped page, a slow pag
 
   platform.windows.length = 0;
   const slow = await open({ isPackaged: true, appPage: 'silent' });
+  await vi.advanceTimersByTimeAsync(15_000);
   slow.webContents.emit('did-navigate', {}, APP_PAGE, 200);
+  await vi.advanceTimersByTimeAsync(15_000);
+  slow.webContents.emit('did-finish-load');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(places(slow)).toEqual([APP_PAGE]);
+});
+
+test('a document without a script that works gives way like a failed load', async () => {
+  const window = await open({ isPackaged: true, starts: false });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE, APP_PAGE, SHIPPED_PAGE]);
+});
+
+test('a document whose script never comes gives way, also when the page had loaded itself anew', async () => {
+  const window = await open({ isPackaged: true, appPage: 'silent' });
+  window.webContents.emit('did-navigate', {}, APP_PAGE, 200);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE]);
+  window.webContents.emit('did-navigate', {}, APP_PAGE, 200);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE, APP_PAGE, SHIPPED_PAGE]);
 });
 
 test('a cache that is never cleared does not keep the page away', async () => {

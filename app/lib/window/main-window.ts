@@ -17,7 +17,7 @@ import * as rojo from '../studio/rojo.ts';
 import * as updates from '../updates.ts';
 import { logGpuStatus } from './gpu-status.ts';
 import { isWebAddress, openExternal } from './open-external.ts';
-import { isAllowedNavigation, mayUseBridge, type PagePlaces } from './page-addresses.ts';
+import { isAllowedNavigation, isSameOrigin, mayUseBridge, type PagePlaces } from './page-addresses.ts';
 import { askPageToSave, holdUntilSaved } from './page-save.ts';
 import { guardPermissions } from './permissions.ts';
 import { appendRendererLog, readConsoleMessage } from './renderer-log.ts';
@@ -26,17 +26,20 @@ import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window
 
 const RECOVERY_DELAY_MS = 500;
 const CLEARING_LIMIT_MS = 3000;
-/** An app origin that never answers would otherwise leave the user without any window. */
+/** An app origin that never answers, with its document or then with its script, would leave the user without a page. */
 const ANSWER_LIMIT_MS = 20_000;
+/** The script runs, and calls the host, before the page counts as loaded. What it says may only be read later. */
+const FIRST_CALL_LIMIT_MS = 1000;
 /** A load that a newer one replaced. */
 const ERR_ABORTED = -3;
+const ERR_FAILED = -2;
 
 const PLATFORM_ID: PlatformId =
   process.platform === 'win32' || process.platform === 'darwin' ? process.platform : 'linux';
 
 interface AwaitedPage {
+  resolve(): void;
   reject(reason: Error): void;
-  silence: NodeJS.Timeout;
   /** Why the host has cancelled the load, which the framework reports like one that a newer load replaced. */
   refusal?: Error;
 }
@@ -50,8 +53,10 @@ let mainWindow: HostWindow | null = null;
 let recoveryPending = false;
 /** The page's process has died, and no page has loaded since. */
 let pageIsGone = false;
-/** The running load of the remote page, until its document has arrived. */
+/** The running load of the remote page, until its script has called the host. */
 let awaitedPage: AwaitedPage | null = null;
+/** While the remote page owes its document or, once that has come from `address`, the first call of its script. */
+let patience: { timer: NodeJS.Timeout; address?: string } | null = null;
 
 export function init(options: { platform: HostPlatform; launch: Launch }): void {
   ({ platform, launch } = options);
@@ -63,6 +68,19 @@ export function init(options: { platform: HostPlatform; launch: Launch }): void 
 
 export function getMainWindow(): HostWindow | null {
   return mainWindow && !mainWindow.isDestroyed() ? mainWindow : null;
+}
+
+/** Only a page that works calls the host. While another one is on its way, that is still the page before it. */
+export function noteCallOfPage(): void {
+  if (!patience?.address) return;
+  endPatience();
+  awaitedPage?.resolve();
+  awaitedPage = null;
+}
+
+function endPatience(): void {
+  clearTimeout(patience?.timer);
+  patience = null;
 }
 
 /** Brings the window to the front, out of the task bar if need be. */
@@ -260,34 +278,57 @@ function recoverFromFailures(contents: HostWebContents): void {
   contents.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (isMainFrame && errorCode !== ERR_ABORTED) failed(errorCode, errorDescription, validatedURL);
   });
-  // To the framework the error page of a server or proxy is a page like any other.
+  const failedWithAnswer = (errorCode: number, reason: string, address: string) => {
+    failed(errorCode, reason, address);
+    giveUpRemotePage(reason);
+  };
   contents.on('did-navigate', (_event, address, status) => {
-    const arrived = awaitedPage;
-    awaitedPage = null;
-    clearTimeout(arrived?.silence);
-    if (status < 400) return;
-    failed(status, `HTTP ${status}`, address);
-    arrived?.reject(new Error(`HTTP ${status}`));
+    endPatience();
+    // To the framework the error page of a server or proxy is a page like any other.
+    if (status >= 400) failedWithAnswer(status, `HTTP ${status}`, address);
+    else if (awaitedPage || isSameOrigin(address, places.appUrl)) awaitRemotePage(address);
   });
+  // A document whose script is missing or broken leaves a window in which nothing works.
+  contents.on('did-finish-load', () => {
+    const address = patience?.address;
+    if (!address) return;
+    endPatience();
+    const fail = () => failedWithAnswer(ERR_FAILED, 'The page does not start', address);
+    patience = { timer: setTimeout(fail, FIRST_CALL_LIMIT_MS), address };
+  });
+}
+
+function awaitRemotePage(address?: string): void {
+  const missing = address ? 'script' : 'document';
+  const giveUp = () => giveUpRemotePage(`The app origin does not send the ${missing} of its page`);
+  patience = { timer: setTimeout(giveUp, ANSWER_LIMIT_MS), address };
+}
+
+/** The shipped page takes its place, or another try when the page had loaded itself anew. */
+function giveUpRemotePage(reason: string): void {
+  endPatience();
+  if (awaitedPage) awaitedPage.reject(new Error(reason));
+  else scheduleRendererRecovery(reason);
+  awaitedPage = null;
 }
 
 function isAborted(error: unknown): boolean {
   return error instanceof Error && 'errno' in error && error.errno === ERR_ABORTED;
 }
 
+/** Ends when the page's script has called the host. */
 function loadRemotePage(window: HostWindow): Promise<void> {
   return new Promise((resolve, reject) => {
-    const giveUp = () => reject(new Error('The app origin does not answer'));
-    const silence = setTimeout(giveUp, ANSWER_LIMIT_MS);
-    const page: AwaitedPage = { reject, silence };
+    const page: AwaitedPage = { resolve, reject };
     awaitedPage = page;
-    const loading = window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`);
-    void loading
-      .then(resolve, (error) => reject(page.refusal ?? error))
-      .finally(() => {
-        clearTimeout(silence);
-        if (awaitedPage === page) awaitedPage = null;
-      });
+    endPatience();
+    awaitRemotePage();
+    window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`).catch((error) => {
+      reject(page.refusal ?? error);
+      if (awaitedPage !== page) return;
+      endPatience();
+      awaitedPage = null;
+    });
   });
 }
 
