@@ -2,9 +2,6 @@
 import type { Hub } from '../core/hub.ts';
 import { isOnScreen } from '../core/on-screen.ts';
 import type { TurnEnded, TurnEndReason } from '../core/turn-events.ts';
-import { describeCutOffStep, openStatusItems } from '../timeline/activity/settle.ts';
-import { saveChangedChat } from '../timeline/list/saved-changes.ts';
-import { itemsOfRunningTurn } from '../timeline/turns/turns.ts';
 
 /** Drawing and bookkeeping may fail; the turn ends all the same. */
 export function aside(step: () => void): void {
@@ -15,11 +12,9 @@ export function aside(step: () => void): void {
   }
 }
 
-/** The steps under way are over: on screen, or in the record of a chat that isn't. */
+/** The steps under way are over. */
 export function closeStatus(hub: Hub, chatId: string | null): void {
-  if (!chatId) return;
-  if (isOnScreen(hub, chatId)) hub.hideStatus();
-  else hub.finalizeStatusInChat(chatId);
+  if (chatId) hub.finalizeStatusInChat(chatId);
 }
 
 /** Ends a turn that no frame will end. `text` becomes its error card. The next queued prompt leaves after this task. */
@@ -36,7 +31,8 @@ export function closeTurn(hub: Hub, end: TurnEnded, writeOutcome: () => void): v
   const { chatId, reason } = end;
   const startedAt = hub.processingStartedAt.get(chatId);
   const isKept = reason !== 'deleted';
-  if (reason === 'disconnected') aside(() => closeCutOffSteps(hub, chatId));
+  // Nobody knows whether the steps under way were completed, so their rows must not say so.
+  if (reason === 'disconnected') aside(() => hub.statusManager.finalizeInChat(chatId, { cutOff: true }));
   if (isKept) closeRows(hub, chatId, reason);
   aside(writeOutcome);
   hub.messageSender.forgetTurn(end);
@@ -55,15 +51,6 @@ export function closeTurn(hub: Hub, end: TurnEnded, writeOutcome: () => void): v
 /** A helper may have gone on after the page ended its turn. Once it has finished, nothing else would end those rows. */
 export function closeStrayRows(hub: Hub, chatId: string): void {
   if (!hub.isChatProcessing(chatId)) closeRows(hub, chatId, 'stopped');
-}
-
-/** Nobody knows whether the steps under way were completed, so their rows must not say so. */
-function closeCutOffSteps(hub: Hub, chatId: string): void {
-  const steps = openStatusItems(itemsOfRunningTurn(hub.store.getChatById(chatId)?.timeline ?? []));
-  const texts = new Map(steps.map((step) => [step, describeCutOffStep(step)]));
-  closeStatus(hub, chatId);
-  for (const [step, text] of texts) step.text = text ?? step.text;
-  saveChangedChat(hub, chatId);
 }
 
 function closeRows(hub: Hub, chatId: string, reason: TurnEndReason): void {

@@ -216,6 +216,8 @@ export interface StatusItem extends TimelineBase {
   type: 'status';
   text: string;
   finalized: boolean;
+  /** What the text is made of, while the step runs: the text can't tell where the label ends. */
+  step?: { label: string; detail: string };
   command?: string;
   commandOutput?: string;
   thinkingHeadline?: string;

@@ -158,6 +158,7 @@ function createAnswers(hub: TestHub): Answers {
     },
     playtestPanel: {
       createElement: unanswered,
+      isRunningIn: () => false,
       isRunningOnScreen: () => false,
       resolvePlaytestTarget: (chatId) => ({ panelId: null, chatId }),
       resolveResultTarget: (chatId) => ({ panelId: null, chatId }),
@@ -230,7 +231,7 @@ function createAnswers(hub: TestHub): Answers {
       holdQueue: unanswered,
       rewindNextTurn: unanswered,
       queueMessageForChat: unanswered,
-      hasUnconfirmedTurnEnd: unanswered,
+      hasUnconfirmedTurnEnd: () => false,
       resetStopStateForReconnect: unanswered,
       isAwaitingRuntime: unanswered,
       sendContent: unanswered,

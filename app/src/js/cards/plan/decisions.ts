@@ -74,7 +74,7 @@ function startContinuedTurn(hub: Hub, chatId: string): void {
   hub.aiProviderAnalytics.startTurn({ ...turn, routePriority, useQuorvexCredits });
   hub.startProcessingChat(chatId);
   hub.beginTurnActionCost(chatId, useQuorvexCredits);
-  if (isOnScreen(hub, chatId)) hub.showStatus('Thinking');
+  hub.saveStatusToChat(chatId, 'Thinking');
 }
 
 export function respondToPlanEnter(

@@ -113,7 +113,8 @@ test('back in a chat whose playtest runs, nothing but the card goes on spinning'
   page.show(a);
   hint(a, 'Jumping');
   expect([statusLines(), page.texts('.status-active')]).toEqual([['Jumping'], []]);
-  expect(a.timeline?.at(-1)).toMatchObject({ text: 'Built', finalized: true });
+  // Nor do steps of which the card has told pile up in the chat while it isn't seen.
+  expect(a.timeline?.at(-1)).toMatchObject({ type: 'playtest' });
 });
 
 test.each(['done', 'stopped', 'error'] as const)('a turn that ends with %s takes its card with it', (end) => {

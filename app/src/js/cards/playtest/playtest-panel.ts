@@ -122,6 +122,10 @@ export class PlaytestPanel implements PlaytestPanelApi {
     if (card) setStatusLine(card, text);
   }
 
+  isRunningIn(chatId: string): boolean {
+    return this.runningCardIds.has(chatId);
+  }
+
   isRunningOnScreen(): boolean {
     return this.findRunningCard() !== null;
   }
@@ -160,8 +164,7 @@ export class PlaytestPanel implements PlaytestPanelApi {
   private start(chat: Chat): PlaytestItem {
     const { hub } = this;
     const isShown = isOnScreen(hub, chat.id);
-    if (isShown) hub.hideStatus();
-    else hub.finalizeStatusInChat(chat.id);
+    hub.finalizeStatusInChat(chat.id);
     let item = findPlaytestOfTurn(chat.timeline ?? []);
     if (!item || item.status === 'stopped') {
       item = createPlaytestItem(chat.timeline ?? [], Date.now());

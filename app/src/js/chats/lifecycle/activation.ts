@@ -124,8 +124,8 @@ export class ChatActivation {
   private show(chat: Chat, project: Project): void {
     const { hub } = this;
     const wasOpen = isOnScreen(hub, chat.id);
-    // A crash in the middle of one has left it running.
-    if (!hub.isChatProcessing(chat.id)) hub.finalizeCompactionInChat(chat.id);
+    // A crash or an exit in the middle of one has left it running.
+    if (!hub.isChatProcessing(chat.id)) hub.finalizeCompactionInChat(chat.id, false);
     // The account first: what the chat runs on depends on its route.
     hub.settings.showAccount(accountOfChat(hub, chat.id).key);
     this.takeOverSelection(chat);
@@ -139,13 +139,6 @@ export class ChatActivation {
     // Its timeline was drawn while the chat view may still have been hidden.
     else scrollChatMessagesToEnd({ force: true });
 
-    const showsWork =
-      document.querySelector('#messages .message-status.status-active') ||
-      hub.playtestPanel.isRunningOnScreen();
-    if (hub.isChatProcessing(chat.id) && !showsWork) {
-      console.log('[SWITCH] Chat is processing but has no active status, recreating');
-      hub.showStatus('Working');
-    }
     hub.updateQueueIndicator();
     this.fillComposer(chat);
     void this.costRepair.repairLatestManagedCreditsTurn(chat);

@@ -23,8 +23,7 @@ export function onWorkingHint(hub: Hub, ctx: FrameContext): void {
   // The reasoning that streams into the chat says it better.
   const isBareThinking = label === 'Thinking' && !detail && !command;
   if (isBareThinking && hub.messageRenderer.hasStreamingThinking(chatId)) return;
-  if (ctx.isOnTargetChat) hub.showStatus(label, detail, command);
-  else hub.saveStatusToChat(chatId, label, detail, command);
+  hub.saveStatusToChat(chatId, label, detail, command);
 }
 
 export function onCommandOutput(hub: Hub, ctx: FrameContext): void {

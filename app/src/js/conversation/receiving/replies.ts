@@ -47,7 +47,7 @@ export function onEmit(hub: Hub, ctx: FrameContext, recoveries: Recoveries): voi
     hub.addEmitMessageToChat({ message: text }, chat);
     hub.planModeManager.handleAssistantOutput(chat.id, text);
   }
-  if (ctx.isOnTargetChat) hub.hideStatus();
+  closeStatus(hub, ctx.targetChatId);
 }
 
 export function onThinking(hub: Hub, ctx: FrameContext): void {

@@ -337,8 +337,6 @@ export class TurnStart {
     if (kind === 'compact') {
       closeStatus(this.hub, chat.id);
       this.hub.beginCompactionInChat(chat.id);
-    } else if (isOnScreen(this.hub, chat.id)) {
-      this.hub.showStatus('Thinking');
-    }
+    } else this.hub.saveStatusToChat(chat.id, 'Thinking');
   }
 }

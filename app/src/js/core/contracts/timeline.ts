@@ -93,7 +93,8 @@ export type BlenderImportProgress = Omit<BlenderImportProgressFrame, 'type' | 's
 export interface StatusManagerApi {
   show(label: string, detail?: string, command?: string): void;
   hide(): void;
-  finalizeInChat(chatId: string): void;
+  /** The steps under way are over. With `cutOff` nobody knows whether they were completed. */
+  finalizeInChat(chatId: string, options?: { cutOff?: boolean }): void;
   /** For a page that is about to go: the steps under way must not read as done at the next start, nor their scene be gone. */
   markStepsAsCutOff(): void;
   saveToChat(chatId: string, label: string, detail?: string, command?: string): void;
@@ -103,14 +104,13 @@ export interface StatusManagerApi {
   ensureTurnActionCostMeta(chatId: string, meta: TurnCostMeta): void;
   getTurnActionCostMeta(chatId: string): TurnCostMeta | null;
   getTurnCreditsMode(chatId: string): boolean | null;
-  clearThinkingHeadline(chatId: string, options?: { flush?: boolean }): void;
   showThinkingHeadline(
     chatId: string,
     itemId: string,
     headline: string,
     options?: { final?: boolean },
   ): boolean;
-  finalizePendingThinkingHeadlineInChat(chatId: string): void;
+  finishThinkingHeadline(chatId: string): void;
   settleForNewReasoning(chatId: string, options?: { showThinking?: boolean }): void;
   attachBlenderPreview(chatId: string, frame: BlenderPreviewFields): void;
   flushBlenderPreview(chatId: string): void;

@@ -1,6 +1,7 @@
 /** A turn shows the same steps whether it is watched, drawn again or played while another chat is open. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ChatPage } from '../../testing/chat-page.ts';
+import { setHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 
 let page: ChatPage;
 
@@ -11,6 +12,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  setHideThinkingEnabled(false);
   page.close();
   vi.useRealTimers();
   vi.restoreAllMocks();
@@ -168,3 +170,119 @@ test('the scripts of a step that a crash left open are set apart', () => {
   restart();
   expect(shown().at(-1)).toBe('Edited scripts game.A • game.B * *');
 });
+
+test('a step that is reported after the end of its turn spins nowhere, and leaves the answer last', () => {
+  for (const shown of ['a', 'b'] as const) {
+    page.startTurn(page.a);
+    page.show(page[shown]);
+    play(['say', 'Done']);
+    page.receive(page.a, 'done');
+    play(['hint', 'Editing', 'game.A']);
+    play(['think', 'late', '**Planning**']);
+    expect(page.all('.status-active, .thinking-streaming')).toEqual([]);
+    expect(page.a.timeline?.at(-1)).toMatchObject({ content: 'Done' });
+  }
+});
+
+// ---- any sequence of frames
+
+type Frame = readonly [type: Parameters<ChatPage['receive']>[1], fields: object];
+
+const hintFrame = (label: string, detail?: string, command?: string): Frame => [
+  'working_hint',
+  { content: { label, detail, command } },
+];
+const thought = (item_id: string, text: string, completed = false): Frame => [
+  'thinking',
+  { content: { item_id, text, completed } },
+];
+
+const FRAMES: readonly Frame[] = [
+  hintFrame('Thinking'),
+  hintFrame('Thinking', 'deeply'),
+  hintFrame('Working'),
+  hintFrame('Reading files'),
+  hintFrame('Editing scripts'),
+  hintFrame('Editing scripts', 'game.A\ngame.B'),
+  hintFrame('Editing', 'game.A'),
+  hintFrame('Editing', 'game.B'),
+  hintFrame('Looking closer at', 'your picture'),
+  hintFrame('Searching', 'pads'),
+  hintFrame('Searching', '"Spawn" in game.Pads'),
+  hintFrame('Reading L1-9', 'game.A'),
+  hintFrame('Running Studio command'),
+  hintFrame('Running Studio command', '', 'print(1)'),
+  hintFrame('Running Python', '', 'cube()'),
+  hintFrame('Checking Blender render'),
+  hintFrame('Compacting', 'conversation…'),
+  ['command_output', { command: 'print(1)', output: '1' }],
+  thought('r1', '**Planning**'),
+  thought('r1', '**Planning the pads**', true),
+  thought('r1', '**Planning**\n\nThe pads reset.'),
+  thought('r2', '**Checking the pads**'),
+  thought('r2', 'They reset.', true),
+  ['agent_text', { content: { text: 'A note' } }],
+  ['emit', { content: { message: 'A fallback' } }],
+  ['playtest_event', { event: 'start' }],
+  ['playtest_event', { event: 'stop', message: 'It works' }],
+];
+
+/** Mulberry32: the same numbers for the same seed. */
+function randomFrom(seed: number): (count: number) => number {
+  let state = seed;
+  return (count) => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) % count;
+  };
+}
+
+/** What is stored, with numbers for the ids, which are made up anew each time. */
+function stored(): unknown {
+  const ids = page.a.timeline?.map(({ id }) => id) ?? [];
+  const text = JSON.stringify(page.a.timeline);
+  return JSON.parse(
+    ids.reduce((whole, id, index) => whole.replaceAll(JSON.stringify(id), `"#${index}"`), text),
+  );
+}
+
+const VIEWS = {
+  watched: () => {},
+  'in the background': () => page.show(page.b),
+  'looked at now and then': (step: number) => page.show(step % 3 === 0 ? page.a : page.b),
+  reloaded() {
+    page.a.timeline = structuredClone(page.a.timeline);
+    page.show(page.a);
+  },
+};
+
+function playTurn(frames: readonly Frame[], look: (step: number) => void): unknown {
+  vi.setSystemTime(1_000_000);
+  page.a.timeline = [];
+  page.show(page.a);
+  page.hub.addToTimeline({ type: 'user', content: 'Go' }, page.a);
+  page.hub.startProcessingChat('a');
+  for (const [step, [type, fields]] of frames.entries()) {
+    look(step);
+    vi.advanceTimersByTime(100);
+    page.receive(page.a, type, fields);
+  }
+  page.receive(page.a, 'done');
+  return stored();
+}
+
+test.each([false, true])(
+  'any frames leave the same chat however it is looked at, thoughts hidden: %s',
+  (hidden) => {
+    setHideThinkingEnabled(hidden);
+    for (let seed = 1; seed <= 60; seed += 1) {
+      const random = randomFrom(seed);
+      const frames = Array.from({ length: 12 }, () => FRAMES[random(FRAMES.length)] ?? hintFrame('Working'));
+      const told = JSON.stringify(frames);
+      const expected = playTurn(frames, VIEWS.watched);
+      for (const [name, look] of Object.entries(VIEWS))
+        expect(playTurn(frames, look), `${name}: ${told}`).toEqual(expected);
+    }
+  },
+);

@@ -5,34 +5,25 @@ import type {
 } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import type { StatusItem, TurnCostMeta } from '../../core/records.ts';
+import type { TurnCostMeta } from '../../core/records.ts';
 import { installSearchGroupToggle } from '../folds/search-group.ts';
-import { saveChangedChat } from '../list/saved-changes.ts';
-import { isQuickLookupStatusText } from './activity-kinds.ts';
+import { ActivityRows } from './activity-rows.ts';
 import { BlenderHandoff } from './blender-handoff.ts';
 import { attachCommandOutput, installCommandToggle } from './command-chips.ts';
-import { LiveRows } from './live-rows.ts';
 import { ProcessingFallback } from './processing-fallback.ts';
-import { SavedRows } from './saved-rows.ts';
-import { openStatusItems, settleStatusItem } from './settle.ts';
-import { ThinkingHeadlines } from './thinking-headlines.ts';
 import { TurnCostMeter } from './turn-cost-meter.ts';
 
 export { isQuickLookupStatusText, isVagueActivityStatusText } from './activity-kinds.ts';
 
 /** What the agent is doing, as rows of the chat on screen and of the timelines, and what the running turns cost. */
 export class StatusManager implements StatusManagerApi {
-  private readonly headlines: ThinkingHeadlines;
-  private readonly liveRows: LiveRows;
-  private readonly savedRows: SavedRows;
+  private readonly rows: ActivityRows;
   private readonly fallback: ProcessingFallback;
   private readonly costs: TurnCostMeter;
   private readonly blender: BlenderHandoff;
 
   constructor(private readonly hub: Hub) {
-    this.headlines = new ThinkingHeadlines(hub);
-    this.liveRows = new LiveRows(hub, this.headlines);
-    this.savedRows = new SavedRows(hub, this.headlines);
+    this.rows = new ActivityRows(hub);
     this.fallback = new ProcessingFallback(hub);
     this.costs = new TurnCostMeter(hub);
     this.blender = new BlenderHandoff(hub);
@@ -40,41 +31,33 @@ export class StatusManager implements StatusManagerApi {
     installSearchGroupToggle();
   }
 
+  /** For the chat on screen. */
   show(label: string, detail = '', command = ''): void {
-    this.liveRows.show(label, detail, command);
+    this.saveToChat(this.hub.store.get('activeChatId') ?? '', label, detail, command);
   }
 
   hide(): void {
-    this.liveRows.finishAll();
-    this.fallback.scheduleProcessingFallback();
+    this.finalizeInChat(this.hub.store.get('activeChatId') ?? '');
   }
 
   saveToChat(chatId: string, label: string, detail = '', command = ''): void {
-    this.savedRows.save(chatId, label, detail, command);
+    this.rows.show(chatId, label, detail, command);
   }
 
-  finalizeInChat(chatId: string): void {
-    this.savedRows.finalize(chatId);
+  finalizeInChat(chatId: string, options: { cutOff?: boolean } = {}): void {
+    this.rows.finish(chatId, options);
+    if (isOnScreen(this.hub, chatId)) this.fallback.scheduleProcessingFallback();
   }
 
   markStepsAsCutOff(): void {
     for (const chatId of this.hub.store.get('processingChatIds')) {
-      this.savedRows.markAsCutOff(chatId);
+      this.rows.markAsCutOff(chatId);
       this.blender.flushPreview(chatId);
     }
   }
 
   settleForNewReasoning(chatId: string, { showThinking = false } = {}): void {
-    if (!chatId) return;
-    if (isOnScreen(this.hub, chatId)) {
-      this.liveRows.settleLookups(showThinking);
-      return;
-    }
-    const isLookup = (item: StatusItem) => !item.thinkingHeadline && isQuickLookupStatusText(item.text);
-    const lookups = openStatusItems(this.hub.store.getChatById(chatId)?.timeline ?? []).filter(isLookup);
-    if (lookups.length === 0) return;
-    for (const item of lookups) settleStatusItem(item);
-    saveChangedChat(this.hub, chatId);
+    this.rows.settleLookups(chatId, showThinking);
   }
 
   noteStreamActivity(chatId: string): void {
@@ -89,17 +72,13 @@ export class StatusManager implements StatusManagerApi {
     chatId: string,
     itemId: string,
     headline: string,
-    options: { final?: boolean } = {},
+    { final = false }: { final?: boolean } = {},
   ): boolean {
-    return this.headlines.show(chatId, itemId, headline, options);
+    return this.rows.showHeadline(chatId, itemId, headline, final);
   }
 
-  clearThinkingHeadline(chatId: string, options: { flush?: boolean } = {}): void {
-    this.headlines.clear(chatId, options);
-  }
-
-  finalizePendingThinkingHeadlineInChat(chatId: string): void {
-    this.headlines.finalizePendingThinkingHeadlineInChat(chatId);
+  finishThinkingHeadline(chatId: string): void {
+    this.rows.finishHeadline(chatId);
   }
 
   beginTurnActionCost(chatId: string, _balance: number | null, meta: TurnCostMeta | null): void {

@@ -13,7 +13,7 @@ import {
 } from '../../models/diff-storage.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
-import { findLiveRow } from '../activity/live-row.ts';
+import { findLiveRow } from '../activity/row-element.ts';
 import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { createDiffCard, readDiffContent, type ScriptRange } from './diff-card.ts';

@@ -19,10 +19,13 @@ import type {
 } from '../../core/records.ts';
 import { getChatMessagesScroller, scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
+import {
+  createFallbackProcessingStatusElement,
+  createStatusElement,
+  placeStatusRow,
+} from '../activity/row-element.ts';
 import { createRuntimeSetupElement, isRuntimeSetup } from '../activity/runtime-setup.ts';
-import { createFallbackProcessingStatusElement, createStatusElement } from '../activity/status-element.ts';
 import { createErrorElement } from '../error-cards/error-card.ts';
-import { matchStepGroupKind, placeStatusElement } from '../folds/search-group.ts';
 import {
   animateTurnWorkClosing,
   createTurnWorkElement,
@@ -258,13 +261,12 @@ class Drawing {
         break;
       case 'status':
         if (!this.showsStatus(item)) break;
-        placeStatusElement(
+        placeStatusRow(
           target,
           isRuntimeSetup(item)
             ? createRuntimeSetupElement(item)
             : createStatusElement(hub, item, item.id === this.liveRowId),
-          // A headline may begin like a search, but is a thought.
-          item.thinkingHeadline ? null : matchStepGroupKind(item.text),
+          item,
         );
         break;
       case 'thinking':

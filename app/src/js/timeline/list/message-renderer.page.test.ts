@@ -123,7 +123,7 @@ test('a vague step is seen while it runs, and leaves nothing', () => {
   expect(chat.timeline?.filter(({ type }) => type === 'status')).toHaveLength(2);
 });
 
-test('a turn that has gone silent shows that it works on, and its next step takes the row over', () => {
+test('a turn that has gone silent shows that it works on, until its next step', () => {
   vi.useFakeTimers({ now: 1_000_000 });
   startTurn('Go');
   hub.hideStatus();
@@ -133,9 +133,10 @@ test('a turn that has gone silent shows that it works on, and its next step take
   vi.advanceTimersByTime(1);
   expect(lines().at(-1)).toBe('Working');
   hub.showStatus('Working');
+  expect(lines().filter((line) => line === 'Working')).toHaveLength(1);
   vi.advanceTimersByTime(2000);
   hub.hideStatus();
-  expect(chat.timeline?.at(-1)).toMatchObject({ text: 'Worked for 7s', finalized: true });
+  expect(chat.timeline?.at(-1)).toMatchObject({ text: 'Worked for 2s', finalized: true });
 });
 
 // With one `li + li` anywhere, the browser styles much of the chat anew whenever its list gains or loses an element.

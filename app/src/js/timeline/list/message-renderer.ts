@@ -18,7 +18,7 @@ import type {
   VfxSheetItem,
 } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
-import { createFallbackProcessingStatusElement } from '../activity/status-element.ts';
+import { createFallbackProcessingStatusElement } from '../activity/row-element.ts';
 import { refreshClaudeFreshSessionButtons } from '../error-cards/card-actions.ts';
 import { addErrorMessageToChat } from '../error-cards/error-card.ts';
 import { installTurnWorkToggle } from '../folds/turn-work.ts';

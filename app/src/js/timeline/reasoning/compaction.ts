@@ -3,7 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, CompactionItem, ContextWindowUsage, TimelineItem } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
-import { createSpinner } from '../activity/live-row.ts';
+import { createSpinner } from '../activity/row-element.ts';
 import { COMPACTION_ACTIVE_TEXT, COMPACTION_DONE_TEXT } from '../list/constants.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';

@@ -5,9 +5,11 @@
 import type { ThinkingUpdate } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import type { Chat, ThinkingItem, TimelineItem } from '../../core/records.ts';
+import type { Chat, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
-import { stepOf } from '../activity/running-step.ts';
+import { mayReportWork } from '../activity/activity-rows.ts';
+import { removeStatusRow } from '../activity/row-element.ts';
+import { isBareThinking } from '../activity/steps.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline, ensureTimelineForChat } from '../list/timeline-writer.ts';
@@ -28,7 +30,7 @@ export function upsertThinking(hub: Hub, chatId: string, update: ThinkingUpdate)
   if (!chat) return false;
   ensureTimelineForChat(chat);
   const result = upsertThinkingTimelineItem(chat, update);
-  if (!result) return false;
+  if (!result || (result.createdItem && !mayReportWork(hub, chatId))) return false;
   const item = result.createdItem ? addToTimeline(hub, result.item, chat) : result.item;
   if (item?.type !== 'thinking') return false;
   // A thought that still grows is written with the chat's next save.
@@ -47,17 +49,20 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
   if (headline !== null) {
     // A late or repeated update would say it a second time, and end the step that runs meanwhile.
     if (hasFinishedRow(chat, item.id, headline)) return;
-    item.statusHeadline = headline;
-    removeThinkingBlock(hub, item.id, chat.id);
-    statusManager.showThinkingHeadline(chat.id, item.id, headline, { final: isFinal });
-    return;
+    if (statusManager.showThinkingHeadline(chat.id, item.id, headline, { final: isFinal })) {
+      item.statusHeadline = headline;
+      removeThinkingBlock(hub, item.id, chat.id);
+      return;
+    }
   }
   if (item.statusHeadline) {
     delete item.statusHeadline;
-    dismissThinkingHeadlineStatus(hub, chat, item.id);
+    // The thought has outgrown its headline; its block takes over.
+    removeFromTurn(hub, chat, ({ thinkingItemId }) => thinkingItemId === item.id);
   } else if (isNew) {
-    statusManager.finalizePendingThinkingHeadlineInChat(chat.id);
-    dismissThinkingStatusHint(hub, chat);
+    statusManager.finishThinkingHeadline(chat.id);
+    // The block says it already.
+    removeFromTurn(hub, chat, (step) => !step.finalized && isBareThinking(step));
     statusManager.settleForNewReasoning(chat.id);
   }
   if (isOnScreen(hub, chat.id)) showBlock(hub, chat, item);
@@ -96,46 +101,19 @@ export function removeThinkingBlock(hub: Hub, itemId: string, chatId: string): v
   if (list && itemId && isOnScreen(hub, chatId)) findTagged(list, 'data-thinking-id', itemId)?.remove();
 }
 
-/** Takes items of the running turn out of the timeline. */
-function removeFromTurn(hub: Hub, chat: Chat, matches: (item: TimelineItem) => boolean): TimelineItem[] {
+/** Takes steps of the running turn out of the timeline. */
+function removeFromTurn(hub: Hub, chat: Chat, matches: (item: StatusItem) => boolean): void {
   const timeline = ensureTimelineForChat(chat);
   const start = findRunningTurnStart(timeline);
-  const removed = timeline.slice(start).filter(matches);
-  if (removed.length === 0) return removed;
-  const gone = new Set(removed);
+  const removed = timeline
+    .slice(start)
+    .filter((item): item is StatusItem => item.type === 'status' && matches(item));
+  if (removed.length === 0) return;
+  const gone = new Set<TimelineItem>(removed);
   timeline.splice(start, timeline.length, ...timeline.slice(start).filter((item) => !gone.has(item)));
-  saveChangedChat(hub, chat.id);
-  return removed;
-}
-
-/** The thought has outgrown its headline; its block takes over. */
-function dismissThinkingHeadlineStatus(hub: Hub, chat: Chat, itemId: string): void {
-  hub.statusManager.clearThinkingHeadline(chat.id);
-  const removed = removeFromTurn(
-    hub,
-    chat,
-    (item) => item.type === 'status' && item.thinkingItemId === itemId,
-  );
-  const list = messageList();
-  if (!list || !isOnScreen(hub, chat.id)) return;
-  for (const { id } of removed) {
-    (findTagged(list, 'data-status-id', id) ?? findTagged(list, 'data-timeline-status-id', id))?.remove();
-  }
-}
-
-/** The block says it already. */
-function dismissThinkingStatusHint(hub: Hub, chat: Chat): void {
-  const isBare = (item: TimelineItem) => {
-    if (item.type !== 'status' || item.finalized || item.thinkingHeadline) return false;
-    const { label, detail } = stepOf(item);
-    return label === 'Thinking' && !detail;
-  };
-  removeFromTurn(hub, chat, isBare);
-  if (!isOnScreen(hub, chat.id)) return;
-  const rows = messageList()?.querySelectorAll('.status-active:not(.message-compaction)');
-  for (const row of rows ?? []) {
-    if (row instanceof HTMLElement && row.dataset.label === 'Thinking' && !row.dataset.detail) row.remove();
-  }
+  saveChangedChat(hub, chat.id, () => {
+    for (const item of removed) removeStatusRow(item);
+  });
 }
 
 export function hasStreamingThinking(hub: Hub, chatId: string): boolean {
@@ -152,7 +130,6 @@ export function finalizeThinking(hub: Hub, chatId: string): boolean {
   const running = new Set(itemsOfRunningTurn(timeline));
   const changed = thoughts.filter((item) => finishThought(item, running.has(item))).length > 0;
   if (changed) saveChangedChat(hub, chatId);
-  hub.statusManager.clearThinkingHeadline(chatId);
   const list = messageList();
   if (!list || !isOnScreen(hub, chatId)) return changed;
   const byId = new Map(thoughts.map((item) => [item.id, item]));

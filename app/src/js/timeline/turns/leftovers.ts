@@ -1,6 +1,6 @@
 import type { Hub } from '../../core/hub.ts';
 import type { Chat } from '../../core/records.ts';
-import { openStatusItems, settleStatusItem } from '../activity/settle.ts';
+import { openStatusItems, settleStatusItem } from '../activity/steps.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { settleCutOffCompactions } from '../reasoning/compaction.ts';
 
