@@ -2,11 +2,16 @@
  * The helper's executable: the cached copy in the user-data folder that packaged launches run, the shipped copy that
  * seeds it, and its update from the release host.
  */
-import { existsSync } from 'node:fs';
-import { chmod, copyFile, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { createReadStream, existsSync } from 'node:fs';
+import { chmod, copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { atMost } from '../../src/js/core/at-most.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
+import { validateMacBinaryArchitecture } from '../system/executable-check.ts';
+import { moveFile } from '../system/move-file.ts';
 import { REDIRECT_STATUSES, type RequestRule, request, requestFile } from '../system/request.ts';
 import { killAllManagedHelperProcesses, killManagedMCPSidecars } from './helper-processes.ts';
 
@@ -19,6 +24,8 @@ export interface HelperPlaces {
   isTest: boolean;
   resourcesPath?: string;
   releasesUrl: string;
+  /** In place of `START_LIMIT_MS`. */
+  updateLimitMs?: number;
 }
 
 const HELPER_BINARY_URLS: Readonly<Record<string, string>> = Object.freeze({
@@ -31,6 +38,8 @@ const WINDOWS_LAUNCHER = 'quorvex-infra-helper-launcher.exe';
 
 const BINARY_PROBE_TIMEOUT_MS = 10_000;
 const BINARY_DOWNLOAD_IDLE_TIMEOUT_MS = 30_000;
+/** How long a start waits for an update when it has an executable that can run. */
+const START_LIMIT_MS = 10_000;
 const LOCKED_RETRY_DELAY_MS = 500;
 const LOCKED_SIGNS = [
   'eperm',
@@ -81,15 +90,19 @@ export function getHelperBinaryUrl(platform = process.platform, arch = process.a
   return file && `${known().releasesUrl}/${file}`;
 }
 
+async function canRun(executable: string): Promise<boolean> {
+  return existsSync(executable) && !(await validateMacBinaryArchitecture(executable));
+}
+
 /**
- * Puts the shipped executable into the cache when the cache is empty, or in any case with `force`. Gives the cached
- * path when an executable lies there.
+ * Puts the shipped executable into the cache when the cache has none that can run, or in any case with `force`. Gives
+ * the cached path when an executable lies there.
  */
 export async function seedCachedBinaryFromBundled({ force = false } = {}): Promise<string | undefined> {
   if (!known().isPackaged) return undefined;
   await syncBundledWindowsHelperLauncher();
   const cached = getCachedBinaryPath();
-  if (!force && existsSync(cached)) return cached;
+  if (!force && (await canRun(cached))) return cached;
 
   for (const bundled of getBundledBinaryCandidates().filter(existsSync)) {
     // First of all: the name of a release must never stand beside other bytes, or the next update would be skipped.
@@ -97,7 +110,8 @@ export async function seedCachedBinaryFromBundled({ force = false } = {}): Promi
       console.warn('Failed to clear cached Helper binary etag:', errorMessage(error));
     });
     try {
-      await replaceFileFromBundled(bundled, cached, `${cached}.tmp`);
+      // Not the name of a download, which may be under way.
+      await replaceFileFromBundled(bundled, cached, `${cached}.seed`);
       console.log('Seeded cached Helper binary from bundled binary:', bundled, '->', cached);
       return cached;
     } catch (error) {
@@ -142,7 +156,7 @@ async function replaceFileFromBundled(source: string, destination: string, stage
   try {
     await copyFile(source, staged);
     await chmod(staged, 0o755);
-    await rename(staged, destination);
+    await moveFile(staged, destination);
   } catch (error) {
     await rm(staged, { force: true });
     throw error;
@@ -151,7 +165,7 @@ async function replaceFileFromBundled(source: string, destination: string, stage
 
 /**
  * Brings the cached copy to the current release, once per start of the application. It never fails: without network
- * the helper runs from what is there.
+ * the helper runs from what is there. A download that takes long goes on beside that, and counts from the next start on.
  */
 export async function updateHelperBinary(): Promise<string | undefined> {
   const { isPackaged, isTest } = known();
@@ -173,38 +187,84 @@ export async function updateHelperBinary(): Promise<string | undefined> {
 
   console.log('[HELPER-UPDATER] retry-on-lock build active');
   const cached = getCachedBinaryPath();
-  try {
-    await seedCachedBinaryFromBundled();
-    await killManagedMCPSidecars(cached);
-    await fetchCurrentRelease(url, cached);
-  } catch (error) {
+  const report = (error: unknown) => {
     console.error('Failed to update Helper binary:', errorMessage(error));
+    return undefined;
+  };
+  try {
+    await mkdir(dirname(cached), { recursive: true });
+    await killManagedMCPSidecars(cached);
+    if (existsSync(downloadOf(cached))) await installDownload(cached).catch(report);
+    await seedCachedBinaryFromBundled();
+    const update = fetchCurrentRelease(url, cached).catch(report);
+    const limitMs = known().updateLimitMs ?? START_LIMIT_MS;
+    const finish = (await canRun(cached)) ? await atMost(update, limitMs) : await update;
+    await finish?.();
+  } catch (error) {
+    report(error);
   }
   return existsSync(cached) ? cached : undefined;
 }
 
-async function fetchCurrentRelease(url: string, cached: string): Promise<void> {
-  let etag: string;
+/** A whole release that waits to take the place of the cached copy, with its ETag beside it. */
+function downloadOf(cached: string): string {
+  return `${cached}.next`;
+}
+
+/**
+ * Touches neither the cached copy nor its ETag, which a helper may be running from. What is left to do with them comes
+ * back, for a start that has waited.
+ */
+async function fetchCurrentRelease(url: string, cached: string): Promise<(() => Promise<void>) | undefined> {
+  let etag = '';
   try {
     etag = await probeEtag(url);
   } catch (error) {
     console.warn('Failed to probe Helper binary with HEAD:', errorMessage(error));
-    if (existsSync(cached)) {
+    if (await canRun(cached)) {
       console.log('Using cached Helper binary after failed HEAD probe');
-      return;
+      return undefined;
     }
     console.log('No cached Helper binary available after failed HEAD probe; attempting direct download');
-    await downloadCachedBinary(url, cached, '');
-    return;
   }
 
-  if (etag && existsSync(cached) && (await readCachedEtag(cached)) === etag) {
-    console.log('Helper binary is up to date');
-    return;
+  if (etag && (await canRun(cached))) {
+    const isNamed = (await readCachedEtag(cached)) === etag;
+    if (isNamed || (await digestOf(cached)) === readMd5(etag)) {
+      console.log('Helper binary is up to date');
+      return isNamed ? undefined : () => writeFile(`${cached}.etag`, etag);
+    }
   }
   console.log('Downloading Helper binary update from:', url);
-  await downloadCachedBinary(url, cached, etag);
+  const download = downloadOf(cached);
+  await rm(download, { force: true });
+  await writeFile(`${download}.etag`, etag);
+  await downloadFile(url, download, `${cached}.tmp`, etag);
+  return () => installDownload(cached);
+}
+
+async function digestOf(path: string): Promise<string> {
+  const hash = createHash('md5');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
+/** Only while no helper runs. After a crash in between the cached copy has no ETag, and is known by its digest. */
+async function installDownload(cached: string): Promise<void> {
+  const download = downloadOf(cached);
+  const etag = await readCachedEtag(download);
+  await rm(`${cached}.etag`, { force: true });
+  try {
+    await moveFile(download, cached);
+  } catch (error) {
+    if (!isLockedBinaryError(error)) throw error;
+    console.log('Helper binary appears locked, killing managed quorvex-infra processes and retrying update');
+    await killAllManagedHelperProcesses(cached);
+    await delay(LOCKED_RETRY_DELAY_MS);
+    await moveFile(download, cached);
+  }
   if (etag) await writeFile(`${cached}.etag`, etag);
+  await rm(`${download}.etag`, { force: true });
   console.log('Helper binary updated successfully');
 }
 
@@ -234,26 +294,13 @@ async function probeEtag(url: string): Promise<string> {
   return answer.headers.etag ?? '';
 }
 
-async function downloadCachedBinary(url: string, cached: string, etag: string): Promise<void> {
-  try {
-    await downloadFile(url, cached, etag);
-  } catch (error) {
-    if (!isLockedBinaryError(error)) throw error;
-    console.log('Helper binary appears locked, killing managed quorvex-infra processes and retrying update');
-    await killAllManagedHelperProcesses(cached);
-    await delay(LOCKED_RETRY_DELAY_MS);
-    await downloadFile(url, cached, etag);
-  }
-}
-
 export function isLockedBinaryError(error: unknown): boolean {
   const message = errorMessage(error).toLowerCase();
   return LOCKED_SIGNS.some((sign) => message.includes(sign));
 }
 
-/** `destination` changes only once the whole file has arrived and fits the digest that its ETag names. */
-async function downloadFile(url: string, destination: string, etag: string): Promise<void> {
-  const staged = `${destination}.tmp`;
+/** `destination` is there only once the whole file has arrived, fits the digest that its ETag names and can run. */
+async function downloadFile(url: string, destination: string, staged: string, etag: string): Promise<void> {
   const digest = await requestFile(url, staged, {
     schemes: ['https:'],
     redirectStatuses: REDIRECT_STATUSES,
@@ -272,8 +319,10 @@ async function downloadFile(url: string, destination: string, etag: string): Pro
     if (expected && expected !== digest) {
       throw new Error(`Helper binary digest mismatch (expected ${expected}, got ${digest})`);
     }
+    const flaw = await validateMacBinaryArchitecture(staged);
+    if (flaw) throw new Error(flaw);
     await chmod(staged, 0o755);
-    await rename(staged, destination);
+    await moveFile(staged, destination);
   } catch (error) {
     await rm(staged, { force: true });
     throw error;
