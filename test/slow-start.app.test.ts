@@ -35,15 +35,18 @@ const CIRCUMSTANCES = {
   },
 };
 
-test.each(Object.entries(CIRCUMSTANCES))('with %s', async (_name, bringAbout) => {
+test.each(Object.entries(CIRCUMSTANCES))('with %s', async (name, bringAbout) => {
+  await run.waitForTurn('over');
   await bringAbout();
   const logged = run.application.log().length;
   await run.page.reload();
   await run.page.waitForSelector('#messages .user', { visible: true });
-  const before = await run.page.$$eval('#messages .user', (prompts) => prompts.length);
-  await run.send('go on');
-  const isAnswered = `(count) => document.querySelector('#messages').innerText.split('An answer.').length > count + 1`;
-  await run.page.waitForFunction(`(${isAnswered})(${before})`);
+  await run.send(`Go on with ${name}`);
+  await run.page.waitForFunction(
+    (prompt) => document.querySelector('#messages')?.textContent.split(prompt)[1]?.includes('An answer.'),
+    {},
+    `Go on with ${name}`,
+  );
   // Only hanging CLIs keep the host from telling their state, and nobody has waited for that.
   const isCliKnown = run.application.log().slice(logged).includes('[setup] codex: installed');
   if (bringAbout === CIRCUMSTANCES['agent CLIs that hang']) expect(isCliKnown).toBe(false);

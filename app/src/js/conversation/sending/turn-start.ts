@@ -284,13 +284,12 @@ export class TurnStart {
     const record = this.turns.of(chat.id);
     const wait = new AbortController();
     record.runtimeWait = wait;
+    const { starting } = this.hub.wsManager;
+    if (starting && isOnScreen(this.hub, chat.id)) this.hub.showStatus('Thinking');
     const runtime = selection.useQuorvexCredits
       ? this.runtime.ensureManagedCodexRuntimeReady(chat, wait.signal)
       : null;
-    const failure = await Promise.all([this.hub.wsManager.starting, runtime]).then(
-      () => null,
-      readSetupFailure,
-    );
+    const failure = await Promise.all([starting, runtime]).then(() => null, readSetupFailure);
     if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
     // The old key is no longer the user's to spend, and the new one may lead into another game.
