@@ -28,10 +28,17 @@ const requests = Object.entries(REQUEST_CHANNELS).map(([method, channel]) => [
   (...args: unknown[]) => request(channel, args),
 ]);
 
+/** The host tells it as soon as the page has loaded, which may be before the page listens. */
+let blurStatus: unknown;
+ipcRenderer.on('native-blur-status', (_event, payload) => {
+  blurStatus = payload;
+});
+
 const subscriptions = Object.entries(EVENT_SUBSCRIPTIONS).map(([channel, method]) => [
   method,
   (listener: (payload: unknown) => void) => {
     ipcRenderer.on(channel, (_event, payload) => listener(payload));
+    if (channel === 'native-blur-status' && blurStatus !== undefined) listener(blurStatus);
   },
 ]);
 

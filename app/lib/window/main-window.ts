@@ -201,12 +201,9 @@ async function applyBackdrop(window: HostWindow): Promise<void> {
 
   if (window.isDestroyed()) return;
   const report = () => sendToPage('native-blur-status', { applied, transparencyEnabled });
-  let waiting = window.webContents.isLoadingMainFrame();
-  if (!waiting) return report();
-  window.webContents.on('did-finish-load', () => {
-    if (waiting) report();
-    waiting = false;
-  });
+  if (!window.webContents.isLoadingMainFrame()) report();
+  // Each page that loads later has to know as well, or it lets the desktop through where nothing blurs it.
+  window.webContents.on('did-finish-load', report);
 }
 
 /** The page must be the newest one; should clearing fail or hang, it still loads, as its address is new each time. */

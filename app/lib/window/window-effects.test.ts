@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { isWindows11, readTransparencySwitch } from './window-effects.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { applyWindowEffects, isWindows11, readTransparencySwitch } from './window-effects.ts';
 
 test.each([
   ['win32', '10.0.22000', true],
@@ -10,6 +10,20 @@ test.each([
   ['linux', '10.0.22631', false],
 ])('%s %s is Windows 11: %s', (platform, release, expected) => {
   expect(isWindows11(platform, release)).toBe(expected);
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+test.each([
+  ['10.0.19045', false],
+  ['10.0.22000', false],
+  ['10.0.22621', true],
+])('Windows %s gives the window a backdrop: %s', (release, expected) => {
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'win32' } }));
+  vi.spyOn(console, 'log').mockReturnValue();
+  const setBackgroundMaterial = vi.fn();
+  expect(applyWindowEffects({ setBackgroundMaterial }, release)).toBe(expected);
+  expect(setBackgroundMaterial).toHaveBeenCalledTimes(expected ? 1 : 0);
 });
 
 test.each([

@@ -5,20 +5,32 @@ import type { HostWindow } from '../../platform/host-platform.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
 
 const FIRST_WINDOWS_11_BUILD = 22000;
+/** Earlier ones take the call without an error and show nothing, so that the window would be see-through. */
+const FIRST_BUILD_WITH_MATERIALS = 22621;
 const BACKDROP_MATERIALS = ['acrylic', 'mica', 'tabbed', 'auto'] as const;
 const PERSONALIZE_KEY =
   'HKEY_CURRENT_USER\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize';
 
+function buildOf(release: string): number {
+  return Number.parseInt(release.split('.')[2] ?? '', 10);
+}
+
 export function isWindows11(platform: string = process.platform, release = os.release()): boolean {
-  if (platform !== 'win32') return false;
-  return Number.parseInt(release.split('.')[2] ?? '', 10) >= FIRST_WINDOWS_11_BUILD;
+  return platform === 'win32' && buildOf(release) >= FIRST_WINDOWS_11_BUILD;
 }
 
 /** Gives the window the first backdrop material that the system accepts. Only Windows 11 has them. */
-export function applyWindowEffects(window: Pick<HostWindow, 'setBackgroundMaterial'>): boolean {
+export function applyWindowEffects(
+  window: Pick<HostWindow, 'setBackgroundMaterial'>,
+  release = os.release(),
+): boolean {
   if (process.platform !== 'win32') return false;
-  if (!isWindows11()) {
+  if (!isWindows11('win32', release)) {
     console.log('Error applying Win10 blur:', 'The standard window has no acrylic');
+    return false;
+  }
+  if (buildOf(release) < FIRST_BUILD_WITH_MATERIALS) {
+    console.log('Error applying Win11 effects:', `Windows ${release} has no backdrop materials`);
     return false;
   }
   for (const material of BACKDROP_MATERIALS) {
