@@ -5,8 +5,13 @@ import type { Chat } from '../core/records.ts';
 import { getRaw, KEYS, setJSON } from '../core/storage.ts';
 
 const SAVE_DELAY_MS = 500;
+/** The storage takes some five million characters in all, and not only drafts. */
+const MAX_STORED_LENGTH = 4_000_000;
+const MIN_STORED_LENGTH = 1000;
 
-function isDraft(entry: unknown): entry is [chatId: string, text: string] {
+type Draft = [chatId: string, text: string];
+
+function isDraft(entry: unknown): entry is Draft {
   return Array.isArray(entry) && typeof entry[0] === 'string' && typeof entry[1] === 'string';
 }
 
@@ -20,6 +25,27 @@ function readStoredDrafts(): Map<string, string> {
   } catch (error) {
     console.error('Failed to load prompt stash:', error);
     return new Map();
+  }
+}
+
+/** Where there isn't room for all, the longest stay out, so that one of them doesn't cost the others. */
+function draftsWithin(length: number, drafts: readonly Draft[]): Draft[] {
+  let room = length;
+  const fitting = new Set<Draft>();
+  for (const draft of drafts.toSorted(([, a], [, b]) => a.length - b.length)) {
+    room -= draft[1].length;
+    if (room >= 0) fitting.add(draft);
+  }
+  return drafts.filter((draft) => fitting.has(draft));
+}
+
+/** Throws when the storage takes next to nothing. */
+function storeDrafts(drafts: readonly Draft[], maxLength = MAX_STORED_LENGTH): void {
+  try {
+    setJSON(KEYS.promptStash, draftsWithin(maxLength, drafts));
+  } catch (error) {
+    if (maxLength < MIN_STORED_LENGTH) throw error;
+    storeDrafts(drafts, maxLength / 2);
   }
 }
 
@@ -67,7 +93,7 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
     if (this.promptStashSaveTimer !== null) clearTimeout(this.promptStashSaveTimer);
     this.promptStashSaveTimer = null;
     try {
-      setJSON(KEYS.promptStash, [...this.promptStash]);
+      storeDrafts([...this.promptStash]);
       this.promptStashDirtyFlag = false;
     } catch (error) {
       console.error('Failed to save prompt stash:', error);

@@ -43,3 +43,13 @@ test('what a helper begins after an unanswered stop ends with its late answer', 
   page.receive(a, 'stopped', { client_sent_at_ms: stamp });
   expect(page.all('.status-active')).toEqual([]);
 });
+
+test('the same words right after a turn that was stopped at once are another prompt', () => {
+  const say = () => page.hub.addToTimeline({ type: 'user', content: 'yes' }, page.a);
+  say();
+  say();
+  page.hub.startProcessingChat('a');
+  page.receive(page.a, 'stopped');
+  say();
+  expect(page.a.timeline?.filter(({ type }) => type === 'user')).toHaveLength(2);
+});

@@ -21,9 +21,11 @@ function connect(load: () => Promise<HarnessRunner> = async () => runner) {
     sent.push({ ...(typeof frame === 'string' ? {} : frame) });
     return socket.open;
   };
-  const harness = new QuorvexHarness({ wsManager: { send } }, load);
+  const wsManager = { ws: {} as WebSocket, send };
+  const harness = new QuorvexHarness({ wsManager }, load);
   return {
     harness,
+    wsManager,
     socket,
     sent,
     request: (id: string, command: string) =>
@@ -104,6 +106,16 @@ describe('a file operation that fails ends the run', () => {
     request('r1', 'touch a');
     expect(await frame(1)).toMatchObject({ stderr: 'WebSocket is not open\n', exit_code: 1 });
   });
+});
+
+test('a line ends with the connection that it came by, and neither changes files nor answers on the next one', async () => {
+  const { request, frame, wsManager } = connect();
+  request('r1', 'sleep 5; touch a');
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  wsManager.ws = {} as WebSocket;
+  await vi.advanceTimersByTimeAsync(5000);
+  request('r1', 'touch b');
+  expect(await frame(0)).toMatchObject({ path: 'b' });
 });
 
 test('a part that fails to load is loaded again at the next request', async () => {

@@ -4,6 +4,7 @@ import { errorMessageOr } from '../core/errors.ts';
 import type { FrameOf, HarnessResponseFrame, InboundFrame } from '../protocol/frames.ts';
 import { loadOnce } from '../ui/load-bundle.ts';
 import type { FileRequest } from './interpreter/file-requests.ts';
+import type { HarnessServices } from './interpreter/runner.ts';
 import { loadRunnerBundle } from './load-runner.ts';
 import { DEFAULT_TIMEOUT_MS, NO_ANSWER, readRequest } from './request.ts';
 import type { HarnessRunner } from './runner-bundle.ts';
@@ -11,7 +12,7 @@ import type { HarnessParser } from './syntax/parser.ts';
 
 /** All that the harness uses of the hub. */
 interface HarnessHub {
-  readonly wsManager: Pick<WebSocketManagerApi, 'send'>;
+  readonly wsManager: Pick<WebSocketManagerApi, 'send' | 'ws'>;
 }
 
 interface PendingOperation {
@@ -108,10 +109,21 @@ export class QuorvexHarness implements QuorvexHarnessApi {
 
   private async executeRequest(frame: FrameOf<'quorvex_harness_request'>): Promise<void> {
     const arrivedAt = Date.now();
+    const socket = this.hub.wsManager.ws;
+    // Its turn has ended with the connection. On the next one its id may already mean a command of another turn.
+    const isCutOff = () => this.hub.wsManager.ws !== socket;
+    const services: HarnessServices = {
+      loadParser: () => this.loadParser(),
+      requestFS: async (requestId, request) => {
+        if (isCutOff()) throw unanswered('The connection was lost');
+        return this.requestFS(requestId, request);
+      },
+    };
     const { ShellRunner } = await this.loadShellRunner();
     const { command, ...limits } = readRequest(frame);
-    const runner = new ShellRunner(this, { requestId: frame.request_id, ...limits });
+    const runner = new ShellRunner(services, { requestId: frame.request_id, ...limits });
     const outcome = await runner.run(command);
+    if (isCutOff()) return;
     this.sendResponse({
       request_id: frame.request_id,
       stdout: outcome.stdout,

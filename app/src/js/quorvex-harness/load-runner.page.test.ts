@@ -4,7 +4,7 @@ import { QuorvexHarness } from './index.ts';
 
 test('the interpreter is loaded with the first command that finds its bundle', async () => {
   const send = vi.fn((_frame: OutboundFrame | string) => true);
-  const harness = new QuorvexHarness({ wsManager: { send } });
+  const harness = new QuorvexHarness({ wsManager: { ws: null, send } });
   const run = async (command: string) => {
     send.mockClear();
     harness.handleMessage({ type: 'quorvex_harness_request', request_id: 'r', command, workdir: '/' });

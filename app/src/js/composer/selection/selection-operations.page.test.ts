@@ -117,6 +117,15 @@ test('the playtest subagent runs on what the route and the plan allow', () => {
   expect(hub.normalizeCodexPlaytestSubagentModelPreference(OPUS)).toBe('auto');
 });
 
+test('a draft that is too long for the storage costs no other', () => {
+  const drafts = [['chat-1', 'a door']];
+  hub.promptStash.set('chat-1', 'a door');
+  hub.promptStash.set('chat-2', '"'.repeat(3_000_000));
+  hub.promptStash.set('chat-3', 'x'.repeat(6_000_000));
+  hub.savePromptStash();
+  expect(JSON.parse(localStorage.getItem('quorvex_prompt_stash') ?? '')).toEqual(drafts);
+});
+
 test('drafts are written twice a second at most, and stale ones are dropped at start', () => {
   vi.useFakeTimers();
   const write = vi.spyOn(Storage.prototype, 'setItem');

@@ -25,14 +25,27 @@ export function userImagesMatch(images: Images, others: Images): boolean {
   );
 }
 
-export function isDuplicatePrompt(timeline: Timeline, item: NewUserItem, now: number): boolean {
-  return timeline.some(
-    (earlier) =>
-      earlier.type === 'user' &&
-      now - earlier.timestamp < DUPLICATE_PROMPT_MS &&
-      earlier.content === item.content &&
-      userImagesMatch(earlier.images, item.images),
-  );
+/** Neither another prompt nor the rows of work under way answer a prompt. Everything else does. */
+const NO_ANSWER_TYPES: ReadonlySet<string> = new Set(['user', 'status', 'thinking']);
+
+/** One prompt that is added twice. Once it is answered or its turn is over, the same words are another prompt. */
+export function isDuplicatePrompt(
+  timeline: Timeline,
+  item: NewUserItem,
+  now: number,
+  lastTurnEnd = 0,
+): boolean {
+  const answer = timeline.findLastIndex(({ type }) => !NO_ANSWER_TYPES.has(type));
+  return timeline
+    .slice(answer + 1)
+    .some(
+      (earlier) =>
+        earlier.type === 'user' &&
+        earlier.timestamp > lastTurnEnd &&
+        now - earlier.timestamp < DUPLICATE_PROMPT_MS &&
+        earlier.content === item.content &&
+        userImagesMatch(earlier.images, item.images),
+    );
 }
 
 export function isRepeatedPlanStatus(timeline: Timeline, item: NewTimelineItem, now: number): boolean {

@@ -1,3 +1,4 @@
+import { ChatMap } from '../../core/chat-map.ts';
 import type {
   ErrorCardOptions,
   MessageRendererApi,
@@ -40,9 +41,12 @@ import { fadeOutChatWelcome, updateChatWelcome } from './welcome.ts';
 /** Writes the items of a chat's timeline, and draws the chat on screen. */
 export class MessageRenderer implements MessageRendererApi {
   private readonly window: TimelineWindow;
+  private readonly lastTurnEnds: ChatMap<number>;
 
   constructor(private readonly hub: Hub) {
     this.window = new TimelineWindow(hub);
+    this.lastTurnEnds = new ChatMap(hub);
+    hub.store.turns.onEnded(({ chatId }) => this.lastTurnEnds.set(chatId, Date.now()));
     installTurnWorkToggle();
     installThinkingToggle(hub);
   }
@@ -85,7 +89,7 @@ export class MessageRenderer implements MessageRendererApi {
     item: NewTimelineItem,
     chat: Chat | null = this.hub.store.getActiveChat(),
   ): TimelineItem | null {
-    return addToTimeline(this.hub, item, chat);
+    return addToTimeline(this.hub, item, chat, this.lastTurnEnds.get(chat?.id ?? ''));
   }
 
   findTimelineIndexOfUserMessage(n: number): number {

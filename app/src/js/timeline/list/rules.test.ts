@@ -12,6 +12,17 @@ const image = (data: string) => ({ mime_type: 'image/png', data });
 const long = 'x'.repeat(64);
 
 test.each([
+  [{ type: 'status', text: 'Thinking', finalized: false }, 0, true],
+  [{ type: 'assistant', content: 'Shall I go on?' }, 0, false],
+  [{ type: 'error', content: 'Not connected to server' }, 0, false],
+  [{ type: 'status', text: 'Stopping', finalized: true }, 1001, false],
+] as const)('"yes" again behind %j, with the last turn over at %i: %s', (between, lastTurnEnd, duplicate) => {
+  const yes: UserItem = { type: 'user', id: 'u', timestamp: 1000, content: 'yes' };
+  const timeline = [yes, { ...between, id: 'b', timestamp: 1001 }] as TimelineItem[];
+  expect(isDuplicatePrompt(timeline, yes, 1002, lastTurnEnd)).toBe(duplicate);
+});
+
+test.each([
   ['same text', {}, 4999, true],
   ['5 s later', {}, 5000, false],
   ['other text', { content: 'b' }, 0, false],

@@ -18,13 +18,18 @@ function createItemId(type: string, now: number): string {
 }
 
 /** Null when there is no chat, or when the item stands there already. */
-export function addToTimeline(hub: Hub, item: NewTimelineItem, chat: Chat | null): TimelineItem | null {
+export function addToTimeline(
+  hub: Hub,
+  item: NewTimelineItem,
+  chat: Chat | null,
+  lastTurnEnd = 0,
+): TimelineItem | null {
   if (!chat) return null;
   const timeline = ensureTimelineForChat(chat);
   const now = Date.now();
   const stored = completeItem(item, now);
   if (stored.type === 'user') {
-    if (isDuplicatePrompt(timeline, stored, now)) {
+    if (isDuplicatePrompt(timeline, stored, now, lastTurnEnd)) {
       console.log('[TIMELINE] Blocked duplicate user message:', stored.content.slice(0, 50));
       return null;
     }
