@@ -10,7 +10,24 @@ function focusComposer(): void {
 }
 
 export function wireWindow(): void {
+  let isPressed = false;
+  let isBack = false;
+
+  /** The press that activates the window may select text, which the composer would undo by taking the keyboard. */
+  function onReturn(): void {
+    if (isPressed) isBack = true;
+    else focusComposer();
+  }
+  function onRelease(): void {
+    isPressed = false;
+    if (isBack && getSelection()?.isCollapsed !== false) focusComposer();
+    isBack = false;
+  }
+
+  window.addEventListener('pointerdown', () => (isPressed = true), { capture: true });
+  for (const end of ['pointerup', 'pointercancel'])
+    window.addEventListener(end, onRelease, { capture: true });
   const bridge = shellBridge();
-  if (bridge?.onWindowFocus) bridge.onWindowFocus(focusComposer);
-  else window.addEventListener('focus', focusComposer);
+  if (bridge?.onWindowFocus) bridge.onWindowFocus(onReturn);
+  else window.addEventListener('focus', onReturn);
 }
