@@ -66,3 +66,16 @@ test('a prompt behind a turn that a lost connection ended leaves with the next c
   await run.waitForText('Gems too.');
   expect(await run.page.$('#queue-indicator')).toBeNull();
 });
+
+test('a dialog that opens by itself waits for a pause, and takes no word from the prompt', async () => {
+  run = await startRun();
+  await run.newChat();
+  await run.page.type('#input-message', 'Delete the old backup ');
+  await run.page.evaluate('app.wsManager.showErrorModal()');
+  await run.page.keyboard.type('but keep the map');
+  await waitForDraft('Delete the old backup but keep the map');
+  await run.page.waitForSelector('#connection-error-modal:not(.hidden)', { visible: true });
+  // The next blank would have pressed Retry.
+  await run.page.keyboard.press('Space');
+  expect(await run.page.evaluate('app.wsManager.userRetries')).toBe(0);
+});

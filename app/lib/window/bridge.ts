@@ -15,6 +15,7 @@ import { getSetting, setSetting } from '../settings-store.ts';
 import * as pluginInstaller from '../studio/plugin.ts';
 import * as rojo from '../studio/rojo.ts';
 import { deleteSecret, readSecrets, writeSecret } from '../system/secrets.ts';
+import { noteTyping } from '../updates.ts';
 import {
   focusMainWindow,
   getMainWindow,
@@ -149,6 +150,7 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
     readPageStorage: () => pageStorage.read(),
     changePageStorage: (changedAt, changes) => pageStorage.change(changedAt, changes),
     confirmSaveBeforeExit,
+    noteTyping,
   };
 }
 

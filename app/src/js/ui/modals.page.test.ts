@@ -131,3 +131,28 @@ test('the keyboard goes to the composer when what opened the dialog has been del
   modals.confirmDeleteProject();
   await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));
 });
+
+test('a dialog waits until nobody types, and none of its buttons takes the next key', () => {
+  vi.useFakeTimers();
+  const input = byId('input-message', HTMLTextAreaElement);
+  const press = (key: string) => input.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  const isOpen = () => byId('app-alert-modal').className === 'modal';
+  input.focus();
+  press('a');
+  modals.showAppAlertModal('', 'called off');
+  modals.closeAppAlertModal();
+  modals.showAppAlertModal('', 'text');
+  vi.advanceTimersByTime(2900);
+  press(' ');
+  vi.advanceTimersByTime(2900);
+  expect([isOpen(), document.activeElement]).toEqual([false, input]);
+  vi.advanceTimersByTime(100);
+  expect([isOpen(), document.activeElement?.ariaModal]).toEqual([true, 'true']);
+
+  modals.closeAppAlertModal();
+  press('a');
+  press('Enter');
+  modals.showAppAlertModal('', 'The answer to what was entered');
+  expect(document.activeElement?.id).toBe('btn-ok-app-alert');
+  vi.useRealTimers();
+});

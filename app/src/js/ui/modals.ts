@@ -2,6 +2,7 @@ import type { AppAlertOptions, ModalsApi } from '../core/contracts/link.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById, setShown } from './dom.ts';
+import { typing, watchTyping } from './typing.ts';
 
 const DELETE_CHAT = 'chat-delete-confirm-modal';
 const DELETE_PROJECT = 'project-delete-confirm-modal';
@@ -49,22 +50,55 @@ function onFocus({ target, relatedTarget }: FocusEvent): void {
   (before ?? open.controls[0])?.focus();
 }
 
-/** Keeps the keyboard in whatever dialog is open. */
+/** Keeps the keyboard in whatever dialog is open, and until then where the user writes. */
 export function holdFocusInDialogs(): void {
+  watchTyping();
   document.addEventListener('keydown', onTab);
   document.addEventListener('focusin', onFocus);
 }
 
 type FocusKeeper = Pick<ModalsApi, 'captureModalFocus' | 'restoreFocusAfterModal'>;
 
-/** The dialog takes the keyboard, which `hideDialog` gives back. */
-export function showDialog(keeper: FocusKeeper, modalId: ElementId, focused: HTMLElement | null): void {
-  keeper.captureModalFocus(modalId);
-  findById(modalId)?.classList.remove('hidden');
-  focused?.focus();
+/** Calls off each dialog that waits for a pause in the user's typing. */
+const waitingDialogs = new Map<ElementId, () => void>();
+
+export function callOffDialog(modalId: ElementId): void {
+  waitingDialogs.get(modalId)?.();
+  waitingDialogs.delete(modalId);
+}
+
+/** The dialog takes the keyboard, which `hideDialog` gives back. Nobody who types has asked for one: it waits then. */
+export function showDialog(
+  keeper: FocusKeeper,
+  modalId: ElementId,
+  focused: HTMLElement | null,
+  onShown = () => {},
+): void {
+  callOffDialog(modalId);
+  let isWaiting = true;
+  const callOff = typing.whenOver(() => {
+    isWaiting = false;
+    waitingDialogs.delete(modalId);
+    const modal = findById(modalId);
+    keeper.captureModalFocus(modalId);
+    modal?.classList.remove('hidden');
+    if (typing.isWriting) focusPanel(modal);
+    else focused?.focus();
+    onShown();
+  });
+  if (isWaiting) waitingDialogs.set(modalId, callOff);
+}
+
+/** Not one of its buttons: a key that was meant for the text must decide nothing. */
+function focusPanel(modal: HTMLElement | null): void {
+  const panel = modal?.querySelector<HTMLElement>('[aria-modal="true"]');
+  if (!panel) return;
+  panel.tabIndex = -1;
+  panel.focus();
 }
 
 export function hideDialog(keeper: FocusKeeper, modalId: ElementId, preferredSelector?: string | null): void {
+  callOffDialog(modalId);
   findById(modalId)?.classList.add('hidden');
   keeper.restoreFocusAfterModal(modalId, preferredSelector);
 }

@@ -1,0 +1,31 @@
+/** Tells dialogs, the host's own ones too, whether the user is writing. */
+import { shellBridge } from '../core/platform.ts';
+import { TypingPause } from '../core/typing-pause.ts';
+
+const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"], [type="range"])';
+const TELL_HOST_EVERY_MS = 1000;
+
+export const typing = new TypingPause();
+let hostToldAt = Number.NEGATIVE_INFINITY;
+
+function isTextKey({ target, key, shiftKey, isComposing }: KeyboardEvent): boolean {
+  if (!(target instanceof Element) || !target.matches(TEXT_FIELDS)) return false;
+  return isComposing || (key === 'Enter' ? shiftKey : key !== 'Escape' && key !== 'Tab');
+}
+
+function onKey(event: KeyboardEvent): void {
+  if (!isTextKey(event)) {
+    typing.endWriting();
+    return;
+  }
+  typing.noteKey();
+  if (event.timeStamp - hostToldAt < TELL_HOST_EVERY_MS) return;
+  hostToldAt = event.timeStamp;
+  void shellBridge()?.noteTyping?.();
+}
+
+export function watchTyping(): void {
+  document.addEventListener('keydown', onKey, { capture: true });
+  for (const act of ['pointerdown', 'paste'])
+    document.addEventListener(act, () => typing.endWriting(), { capture: true });
+}
