@@ -469,8 +469,10 @@ export interface ScriptRevert {
   since: number;
   found: ScriptText;
   written: ScriptText;
+  /** What stood there before the last write, for as long as that may have failed. */
+  replaced?: ScriptText;
   /** What a second revert found instead of what the first had written. */
-  foundLater?: ScriptText;
+  foundLater?: string;
   /** The found file could be run. */
   isExecutable?: boolean;
 }

@@ -47,7 +47,11 @@ function sharesMostLines(one: string, other: string): boolean {
   return shared * 2 > Math.max(lines.size, others.size);
 }
 
-type RevertedTexts = Pick<ScriptRevert, 'found' | 'written' | 'foundLater'>;
+type RevertedTexts = Pick<ScriptRevert, 'found' | 'written' | 'replaced' | 'foundLater'>;
+
+/** Nobody has changed the script since the revert, which may have failed. */
+const isUntouched = (text: ScriptText, { written, replaced }: RevertedTexts) =>
+  text === written || text === replaced;
 
 export interface RevertFacts {
   standing: Standing;
@@ -62,16 +66,18 @@ export interface RevertFacts {
 export function decideRevert({ standing, before, after, earlier }: RevertFacts): RevertedTexts | null {
   if (!standing) return null;
   const { text } = standing;
+  const write = { written: before, replaced: text };
   if (!earlier) {
     // The edits have left a file, which was moved or deleted since. Its edits may live on elsewhere.
     if (text === null && after !== '') return null;
-    return { found: text, written: before };
+    return { ...write, found: text };
   }
-  if (text === earlier.written) return { ...earlier, written: before };
+  const { found, foundLater } = earlier;
+  const last = foundLater ?? found;
+  if (isUntouched(text, earlier) || text === last) return { ...write, found, foundLater };
   if (text === null) return null;
-  const hadNoEffect = earlier.found === earlier.written;
-  if (text === earlier.found || hadNoEffect) return { found: text, written: before };
-  return { found: earlier.found, foundLater: text, written: before };
+  const hadNoEffect = last === earlier.written && foundLater === undefined;
+  return hadNoEffect ? { ...write, found: text } : { ...write, found: last, foundLater: text };
 }
 
 export interface Return {
@@ -81,11 +87,9 @@ export interface Return {
 }
 
 /** What Cancel writes. Null: somebody has changed the script since. It is left as it is, and named. */
-export function decideReturn(
-  standing: Standing,
-  { found, written, foundLater }: RevertedTexts,
-): Return | null {
-  const text = foundLater === undefined ? found : foundLater;
-  if (!standing || (standing.text !== written && standing.text !== text)) return null;
+export function decideReturn(standing: Standing, revert: RevertedTexts): Return | null {
+  const { found, foundLater } = revert;
+  const text = foundLater ?? found;
+  if (!standing || !(isUntouched(standing.text, revert) || standing.text === text)) return null;
   return { text, isPartial: foundLater !== undefined };
 }

@@ -20,6 +20,7 @@ type ChatId = (typeof IDS)[number];
 class World {
   text: ScriptText = '0';
   fileWrites = 0;
+  edgeAnswers = true;
   private readonly files = new Map<string, string>();
   private hub: TestHub = createTestHub({ chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })] });
 
@@ -32,8 +33,8 @@ class World {
   private connect(): void {
     this.hub.diffPreview = new DiffPreview(this.hub);
     this.hub.diffPreview.restoreScriptViaEdge = async (_path, text) => {
-      this.text = text;
-      return true;
+      if (this.edgeAnswers) this.text = text;
+      return this.edgeAnswers;
     };
     const read = () =>
       this.text === null ? { success: false, notFound: true } : { success: true, content: this.text };
@@ -166,6 +167,7 @@ async function play(world: World, story: string): Promise<string[]> {
     const told = { text: '' };
     if (who === 'hand') world.text = verb === 'deletes' ? null : (verb ?? '').replace('LONG', LONG);
     else if (who === 'restart') world.restart();
+    else if (who === 'edge') world.edgeAnswers = verb === 'answers';
     else if (verb === 'writes') await world.write(id, text.replace('LONG', LONG));
     else if (verb === 'reverts') told.text = await world.revert(id, Number(text));
     else if (verb === 'rewinds') await world.rewind(id);
@@ -207,6 +209,25 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
     'a writes 1, b writes 2, c writes 3, b reverts, a reverts, restart, a cancels, b cancels',
     '3',
     'b reverts',
+  ],
+  // A second revert that fails, or finds again what the first had found
+  [
+    GAME,
+    'a writes 1, a writes 2, a reverts 1, edge fails, a reverts 0, edge answers, a cancels',
+    '2',
+    'a reverts 0',
+  ],
+  [
+    GAME,
+    'a writes 1, a writes 2, a reverts 1, edge fails, a reverts 0, edge answers, a reverts 0, a cancels',
+    '2',
+    'a reverts 0',
+  ],
+  [
+    FILE,
+    'a writes 1, a writes 2, a reverts 1, hand 3, a reverts 0, hand 2, a reverts 0, a cancels',
+    '2',
+    'a reverts 0, a cancels',
   ],
   // A project of its own: the same game, or another one
   [GAME, 'a writes 1, c writes 2, a reverts, a cancels', '2', 'a reverts'],
@@ -297,6 +318,11 @@ test.each([
       const revert = open.get(id);
       const messages = (await world.open(id)).timeline?.length ?? 0;
       const choice = random(10);
+      const losesWorkOfOthers = () =>
+        knowable.has(before) &&
+        linesOf(before).some(
+          (line) => /^[abc] /.test(line) && !line.startsWith(id) && !linesOf(world.text).includes(line),
+        );
       const fail = (problem: string) =>
         `${problem}, seed ${seed}: ${story.join(', ')}\n${before}\n->\n${world.text}`;
       if (choice === 0) {
@@ -315,9 +341,8 @@ test.each([
         if (isNamed && isUntouched && revert.found.length < 2 && writers === 'chats only')
           throw new Error(fail('Named without a reason'));
         if (!isNamed && wanted.some((text) => text !== world.text)) throw new Error(fail('Not brought back'));
-        if (!isNamed && !isUntouched && knowable.has(before) && world.text !== before) {
+        if (!isNamed && !isUntouched && knowable.has(before) && world.text !== before)
           throw new Error(fail('Newer work replaced'));
-        }
       } else if (revert && choice < 8) {
         story.push(`${id} sends`);
         await world.send(id);
@@ -331,10 +356,7 @@ test.each([
         const isNew = hasEdits && before !== revert?.left && (found.length > 0 || before !== world.text);
         open.set(id, { found: isNew ? [...found, before] : found, left: world.text });
         if (told.startsWith(path) && writers === 'chats only') throw new Error(fail('Left without a reason'));
-        const lost = linesOf(before).filter((line) => !linesOf(world.text).includes(line));
-        const ofOthers = lost.filter((line) => !line.startsWith(`${id} `) && !line.startsWith('hand'));
-        if (knowable.has(before) && ofOthers.length > 0 && !told.includes(path))
-          throw new Error(fail('Taken back'));
+        if (!told.includes(path) && losesWorkOfOthers()) throw new Error(fail('Taken back'));
       } else {
         story.push(`${id} writes`);
         await world.write(id, edit(id));

@@ -82,11 +82,10 @@ export async function restoreWorkspaceDiffsToOriginal(
       earlier,
     });
     if (!standing || !texts) continue;
-    const revert = {
-      since: timeOfNextChange(hub, chat, entry.scriptPath),
-      isExecutable: 'isExecutable' in standing && standing.isExecutable,
-      ...earlier,
+    const revert: ScriptRevert = {
       ...texts,
+      since: earlier?.since ?? timeOfNextChange(hub, chat, entry.scriptPath),
+      isExecutable: ('isExecutable' in standing && standing.isExecutable) || earlier?.isExecutable,
     };
     reverts[key] = revert;
     writes.set(key, { entry, from: standing.text, to: revert.written, revert, note: noteRevert });
@@ -99,6 +98,7 @@ export async function restoreWorkspaceDiffsToOriginal(
   if (firstEdits.size === 0) console.log('[REWIND] No diffs to revert');
   for (const [key, write] of writes) {
     if (!(await writeScript(hub, chat, apiKey, write))) continue;
+    write.revert.replaced = undefined;
     backup.unrestoredScripts = backup.unrestoredScripts.filter((other) => other !== key);
   }
   const failed = backup.unrestoredScripts.map((key) => firstEdits.get(key)?.scriptPath ?? key);
