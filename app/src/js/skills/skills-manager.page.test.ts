@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { accountIdForApiKey } from '../core/account-key.ts';
 import { canonicalSkillsJson } from './delivery/skill-payloads.ts';
 import { loadMirror, skillsStorageKey } from './library/mirror.ts';
+import { textIdOf } from './library/outline.ts';
 import { slugsOf, testSkill } from './testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from './testing/test-library.ts';
 
@@ -84,42 +85,63 @@ describe('sync', () => {
     await vi.advanceTimersByTimeAsync(799);
     library.manager.removeSkill('a');
     await untilSynced(library);
-    expect(library.site.requests).toEqual(['PUT /api/skills']);
+    expect(library.site.requests).toEqual(['GET /api/skills', 'PUT /api/skills']);
     expect(library.manager.userSkills).toMatchObject([{ slug: 'b', source }]);
   });
 
-  test.each(['pullFromSite', 'pushToSite'] as const)(
-    '%s: the newer document wins whole',
-    async (exchange) => {
-      const { manager, site } = await syncedLibrary('a');
-      manager.upsertSkill(testSkill('mine'));
-      site.docs.set(KEY, { updated_at: LATER, skills: [testSkill('theirs')] });
-      await manager[exchange]();
-      expect(slugsOf(manager.userSkills)).toEqual(['theirs']);
+  test('a change goes into the copy that another device has written meanwhile', async () => {
+    const library = await syncedLibrary('a', 'b', 'c');
+    const { manager, site } = library;
+    manager.setDisabledForProject('here', 'b', true);
+    manager.setEnabled('b', false);
+    manager.removeSkill('a');
+    const theirs = [testSkill('a'), testSkill('b', 'Theirs'), testSkill('new')];
+    site.docs.set(KEY, { updated_at: LATER, skills: theirs, project_disabled: { there: ['b'] } });
+    // This computer's clock is behind the other's.
+    await untilSynced(library);
+    expect(site.docs.get(KEY)).toMatchObject({
+      skills: [testSkill('b', 'Theirs', { enabled: false }), testSkill('new')],
+      project_disabled: { here: ['b'], there: ['b'] },
+    });
+    expect(manager.userSkills).toMatchObject(site.docs.get(KEY)?.skills ?? []);
+  });
 
-      // This computer's clock is behind the other's.
-      manager.upsertSkill(testSkill('next'));
-      await manager[exchange]();
-      expect(slugsOf(manager.userSkills)).toEqual(['theirs', 'next']);
-    },
-  );
+  test('nothing is written when the look at the site’s copy fails', async () => {
+    const { manager, site } = await syncedLibrary('a');
+    manager.removeSkill('a');
+    site.isDown = true;
+    await manager.pushToSite();
+    expect([manager.syncError, site.requests]).toEqual(['HTTP 503', ['GET /api/skills']]);
+  });
+
+  test('a copy that the site restored from before, or lost, deletes nothing here', async () => {
+    const { manager, site } = await syncedLibrary('a');
+    site.docs.set(KEY, { updated_at: '2019', skills: [testSkill('old')] });
+    await manager.pullFromSite();
+    expect(slugsOf(manager.userSkills)).toEqual(['old', 'a']);
+    site.docs.clear();
+    await manager.pullFromSite();
+    expect(slugsOf(site.docs.get(KEY)?.skills as [])).toEqual(['old', 'a']);
+  });
 
   test('a change made while a write is out is not undone by its echo', async () => {
     const library = await syncedLibrary('a');
     const { manager, site } = library;
-    const release = site.hold();
-    const writing = manager.pushToSite();
+    const release = site.hold('PUT');
     manager.upsertSkill(testSkill('b'));
+    const writing = manager.pushToSite();
+    await vi.waitFor(() => expect(site.requests).toHaveLength(2));
+    manager.upsertSkill(testSkill('c'));
     release();
     await writing;
-    expect([manager.syncState, slugsOf(manager.userSkills)]).toEqual(['syncing', ['a', 'b']]);
+    expect([manager.syncState, slugsOf(manager.userSkills)]).toEqual(['syncing', ['a', 'b', 'c']]);
     await untilSynced(library);
-    expect(site.docs.get(KEY)?.skills).toHaveLength(2);
+    expect(site.docs.get(KEY)?.skills).toHaveLength(3);
   });
 
   test('after a change of key nothing crosses over, and the unwritten change waits for its own key', async () => {
     const { manager, site, hub } = await syncedLibrary('a');
-    const release = site.hold();
+    const release = site.hold('GET');
     const pulling = manager.pullFromSite();
     manager.upsertSkill(testSkill('b'));
     hub.apiKey = 'other-key';
@@ -134,14 +156,14 @@ describe('sync', () => {
     expect(site.docs.get(KEY)?.skills).toMatchObject([{ slug: 'a' }, { slug: 'b' }]);
   });
 
-  test('without a key, or with too large a document, nothing is sent', async () => {
+  test('without a key, or with too large a document, nothing is written', async () => {
     const { manager, site, hub } = await syncedLibrary();
     for (const name of 'abcde') manager.upsertSkill(testSkill(name, '"'.repeat(30_000)));
     await manager.pushToSite();
     expect(manager.syncError).toBe('Your skills are over 256 KB; delete one to sync again.');
     hub.apiKey = '';
     await manager.pullFromSite();
-    expect([manager.syncState, site.requests]).toEqual(['offline', []]);
+    expect([manager.syncState, site.requests]).toEqual(['offline', ['GET /api/skills']]);
   });
 });
 
@@ -230,36 +252,18 @@ describe('a device that has yet to meet the site', () => {
 });
 
 describe('a newer library of another device', () => {
-  test.each(['pullFromSite', 'pushToSite'] as const)(
-    '%s sets aside what the site has never had, and nothing else',
-    async (exchange) => {
-      const { manager, site } = await syncedLibrary('deleted', 'edited', 'both', 'same');
-      site.writes = 'refused';
-      manager.upsertSkill(testSkill('both', 'Mine'));
-      manager.upsertSkill(testSkill('new'));
-      await manager.pushToSite();
-      site.writes = 'answered';
-      const theirs = [testSkill('edited', 'Theirs'), testSkill('both', 'Theirs'), testSkill('same')];
-      site.docs.set(KEY, { updated_at: LATER, skills: theirs });
-      const restarted = createTestLibrary(site).manager;
-      await restarted[exchange]();
-      expect(restarted.userSkills).toMatchObject(theirs);
-      expect(restarted.setAside).toMatchObject([
-        { reason: 'clash', skill: testSkill('both', 'Mine') },
-        { reason: 'late', skill: testSkill('new') },
-      ]);
-      expect(document.getElementById('toasts')?.textContent).toContain('2 skills were not added');
-    },
-  );
-
-  test('a skill that is made again, and replaced again, is set aside once', async () => {
-    const { manager, site } = await syncedLibrary();
+  test('sets aside what both have changed, once, and takes the rest', async () => {
+    const { manager, site } = await syncedLibrary('deleted', 'edited', 'both');
     for (const updated_at of ['2998', '2999']) {
-      manager.upsertSkill(testSkill('a'));
-      site.docs.set(KEY, { updated_at, skills: [] });
+      manager.upsertSkill(testSkill('both', 'Mine'));
+      manager.upsertSkill(testSkill(`new ${updated_at}`));
+      const theirs = [testSkill('edited', 'Theirs'), testSkill('both', updated_at)];
+      site.docs.set(KEY, { updated_at, skills: theirs });
       await manager.pullFromSite();
+      expect(manager.userSkills).toMatchObject([...theirs, testSkill(`new ${updated_at}`)]);
+      expect(manager.setAside).toMatchObject([{ reason: 'clash', skill: testSkill('both', 'Mine') }]);
     }
-    expect(manager.setAside).toMatchObject([{ skill: testSkill('a') }]);
+    expect(document.getElementById('toasts')?.textContent).toContain('1 skill was not added');
   });
 
   test('two devices that take turns set nothing aside', async () => {
@@ -278,24 +282,26 @@ describe('a newer library of another device', () => {
     expect([first.manager.setAside, second.manager.setAside]).toEqual([[], []]);
   });
 
-  test('what an earlier version had stored counts as synced, unless the site lacks it when first asked', async () => {
-    const store = (updated_at: string) =>
-      localStorage.setItem(skillsStorageKey(KEY), JSON.stringify({ updated_at, skills: [testSkill('old')] }));
-    store(EARLIER);
-    const { manager, site } = createTestLibrary();
-    manager.upsertSkill(testSkill('new'));
+  test('what an earlier version had stored counts as synced, unless the site’s copy is older', async () => {
+    const store = (updated_at: string, more = {}) =>
+      localStorage.setItem(
+        skillsStorageKey(KEY),
+        JSON.stringify({ updated_at, skills: [testSkill('old'), testSkill('late')], ...more }),
+      );
+    const site = new TestSite();
+    async function start() {
+      const { manager } = createTestLibrary(site);
+      await manager.pullFromSite();
+      return slugsOf(manager.userSkills);
+    }
     site.docs.set(KEY, { updated_at: LATER, skills: [] });
-    await manager.pullFromSite();
-    expect([manager.userSkills, manager.setAside]).toMatchObject([[], [{ skill: testSkill('new') }]]);
-
-    store(LATER);
+    store(EARLIER);
+    expect(await start()).toEqual([]);
+    store(EARLIER, { texts_at_site: [textIdOf(testSkill('old'))] });
+    expect(await start()).toEqual(['late']);
     site.docs.set(KEY, { updated_at: EARLIER, skills: [] });
-    site.writes = 'refused';
-    const unwritten = createTestLibrary(site).manager;
-    await unwritten.pullFromSite();
-    site.docs.set(KEY, { updated_at: `${LATER}+`, skills: [] });
-    await unwritten.pullFromSite();
-    expect(unwritten.setAside).toMatchObject([{ skill: testSkill('old') }]);
+    store(LATER);
+    expect(await start()).toEqual(['old', 'late']);
   });
 });
 

@@ -15,9 +15,10 @@ import { bytesOfSkills, type Skill, type SkillsDocument } from './format/skill-f
 import { firstPaths } from './format/wording.ts';
 import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
-import { addToSiteCopy, replacedBy, type SetAsideSkill } from './library/first-meeting.ts';
+import { joinSiteCopy, type SetAsideSkill } from './library/joining.ts';
 import * as changes from './library/library-changes.ts';
-import { loadMirror, type Mirror, saveMirror, textIdOf, textIdsOf } from './library/mirror.ts';
+import { loadMirror, type Mirror, saveMirror } from './library/mirror.ts';
+import { outlineOf, textIdOf } from './library/outline.ts';
 import { SiteSync, type SyncState } from './library/site-sync.ts';
 import type { InlineStatus, SkillsLibrary } from './library/skills-library.ts';
 import { loadSkillsBundle, panelOpener } from './load-bundle.ts';
@@ -45,7 +46,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     ensureAccount: () => this.ensureAccount(),
     canSync: () => this.accountKey !== '' && navigator.onLine,
     request: (body) => this.requestSite(body),
-    adoptRemote: (site) => this.adoptRemote(site),
+    adoptEcho: (site) => this.adoptEcho(site),
     joinRemote: (site) => this.joinRemote(site),
     onStateChange: () => this.tellListeners(),
   });
@@ -177,11 +178,11 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
   // ---- the site and the edge
 
   pullFromSite(): Promise<boolean> {
-    return this.sync.pull();
+    return this.sync.run();
   }
 
   pushToSite(): Promise<boolean> {
-    return this.sync.push();
+    return this.sync.run();
   }
 
   async refreshBuiltins(): Promise<readonly BuiltinSkill[]> {
@@ -272,44 +273,29 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     this.afterChange();
   }
 
-  private adoptRemote(site: SkillsDocument): void {
-    const setAside = replacedBy(site, this.skillsNewToSite);
-    this.takeFromSite(site, { doc: changes.withSourcesOf(this.doc, site) }, setAside);
+  private adoptEcho(echo: SkillsDocument): void {
+    this.keep({ doc: changes.withSourcesOf(this.doc, echo) });
+    this.afterChange();
   }
 
-  private joinRemote(siteCopy: SkillsDocument): boolean {
-    const known = changes.withSourcesOf(this.doc, siteCopy);
-    const site = this.stamped(known);
-    const { doc, setAside } = addToSiteCopy(site, this.doc, this.skillsNewToSite);
-    const hasAdded = JSON.stringify(doc) !== JSON.stringify(site);
-    const changed = { doc: hasAdded ? doc : known, hasMetSite: !hasAdded, basedOn: [siteCopy.updated_at] };
-    this.takeFromSite(siteCopy, changed, setAside);
-    return hasAdded;
-  }
-
-  /** What would else be lost with the library that the site's copy replaces. */
-  private get skillsNewToSite(): Skill[] {
-    return this.userSkills.filter((skill) => !this.mirror.textsAtSite.includes(textIdOf(skill)));
-  }
-
-  private setAsideWithout(others: readonly SetAsideSkill[]): SetAsideSkill[] {
-    const texts = others.map(({ skill }) => textIdOf(skill));
-    return this.setAside.filter(({ skill }) => !texts.includes(textIdOf(skill)));
-  }
-
-  private takeFromSite(
-    site: SkillsDocument,
-    changed: Partial<Mirror>,
-    setAside: readonly SetAsideSkill[],
-  ): void {
+  private joinRemote(site: SkillsDocument): void {
+    const known = changes.withSourcesOf(this.doc, site);
+    const { doc, setAside } = joinSiteCopy(known, this.doc, this.mirror);
+    const hasOwnChanges = JSON.stringify(doc) !== JSON.stringify(known);
     this.keep({
-      ...changed,
-      textsAtSite: textIdsOf(site),
+      doc: hasOwnChanges ? this.stamped(doc) : known,
+      atSite: outlineOf(site),
+      sent: null,
       // The user may have made the same skill again.
       setAside: [...this.setAsideWithout(setAside), ...setAside],
     });
     if (setAside.length > 0) showSetAsideToast(setAside);
     this.afterChange();
+  }
+
+  private setAsideWithout(others: readonly SetAsideSkill[]): SetAsideSkill[] {
+    const texts = others.map(({ skill }) => textIdOf(skill));
+    return this.setAside.filter(({ skill }) => !texts.includes(textIdOf(skill)));
   }
 
   private stamped(doc: SkillsDocument): SkillsDocument {

@@ -17,7 +17,9 @@ export function isReplacedByUser(doc: SkillsDocument, builtinSlug: string): bool
   return userSkillsOf(doc).some(({ slug }) => slug === builtinSlug);
 }
 
-export function disabledIn(doc: SkillsDocument, projectId: string | null): readonly string[] {
+export type DisabledLists = Pick<SkillsDocument, 'project_disabled'>;
+
+export function disabledIn(doc: DisabledLists, projectId: string | null): readonly string[] {
   return doc.project_disabled[projectId ?? ''] ?? [];
 }
 

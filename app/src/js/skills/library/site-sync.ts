@@ -1,10 +1,14 @@
-/** Keeps the loaded library and the site's copy in step: the newer document wins whole. */
+/**
+ * Keeps the loaded library and the site's copy in step. The site takes any newer document whole, so a device looks at its
+ * copy before each write, and sends what it has found there together with its own changes.
+ */
 
 import { errorMessage } from '../../core/errors.ts';
 import { readRecord, readText } from '../../core/outside-values.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
 import { normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
-import { type Mirror, textIdsOf } from './mirror.ts';
+import type { Mirror } from './mirror.ts';
+import { isSameOutline, outlineOf } from './outline.ts';
 
 /** Makes one write of a burst of changes. */
 const WRITE_DELAY_MS = 800;
@@ -23,127 +27,128 @@ export interface SyncedLibrary {
   canSync(): boolean;
   /** Reads the account's copy, or with a body writes it. */
   request(body?: string): Promise<Response>;
-  adoptRemote(site: SkillsDocument): void;
-  /** Takes the site's copy and adds this device's skills; true when that gave the site something new. */
-  joinRemote(site: SkillsDocument): boolean;
+  /** The site's answer to a write takes the library's place. */
+  adoptEcho(site: SkillsDocument): void;
+  /** Takes in a copy that has moved on without this device. */
+  joinRemote(site: SkillsDocument): void;
   onStateChange(): void;
 }
+
+type IsStale = () => boolean;
 
 export class SiteSync {
   state: SyncState = 'idle';
   error = '';
-  /** A change of this device has not been taken by the site. */
-  private dirty = false;
   private revision = 0;
   private syncGeneration = 0;
   private writeTimer: ReturnType<typeof setTimeout> | undefined;
+  /** One at a time: the answer to an older look would seem to undo what was written since. */
+  private running: Promise<boolean> | null = null;
 
   constructor(private readonly library: SyncedLibrary) {}
 
   /** For another account: no answer that is still out counts, and an unwritten change stays in the old mirror. */
   reset(): void {
     this.syncGeneration += 1;
-    this.revision += 1;
     clearTimeout(this.writeTimer);
-    this.dirty = false;
+    this.running = null;
     this.state = 'idle';
     this.error = '';
   }
 
   noteChange(): void {
-    this.dirty = true;
     this.revision += 1;
     this.scheduleWrite();
   }
 
-  /** True when the site answered the read, whatever became of a write after it. */
-  pull(): Promise<boolean> {
-    return this.attempt(async (isStale) => {
-      this.setState('syncing');
-      const response = await this.library.request();
-      if (!response.ok && response.status !== 404) throw new Error(`HTTP ${response.status}`);
-      const site = response.ok ? normalizeDoc(await response.json()) : null;
-      if (isStale()) return false;
-      if (this.takeIn(site)) await this.write();
-      else this.setState('synced');
-      return true;
-    });
-  }
-
-  push(): Promise<boolean> {
+  /** True when the site answered the look, whatever became of a write after it. */
+  run(): Promise<boolean> {
     this.library.ensureAccount();
-    // Written unseen, one new skill would be newer than the account's whole library, and replace it.
-    return this.library.mirror().hasMetSite ? this.write() : this.pull();
-  }
-
-  /** Whether the site then lacks something. */
-  private takeIn(site: SkillsDocument | null): boolean {
-    const { doc, hasMetSite, basedOn } = this.library.mirror();
-    if (!site) return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
-    if (!hasMetSite && !basedOn.includes(site.updated_at)) {
-      this.dirty = this.library.joinRemote(site);
-      return this.dirty;
-    }
-    if (site.updated_at <= doc.updated_at) {
-      this.library.keep({ textsAtSite: textIdsOf(site) });
-      return this.dirty || !hasMetSite || doc.updated_at > site.updated_at;
-    }
-    this.dirty = false;
-    this.library.adoptRemote(site);
-    return false;
-  }
-
-  private write(): Promise<boolean> {
-    return this.attempt(async (isStale) => {
-      const { doc, hasMetSite, basedOn } = this.library.mirror();
-      const body = JSON.stringify(doc);
-      if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
-      // The site may take the document although its answer gets lost.
-      if (!hasMetSite) this.library.keep({ basedOn: [...new Set([...basedOn, doc.updated_at])] });
-      const { revision } = this;
-      this.setState('syncing');
-      const response = await this.library.request(body);
-      if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      const answer = readRecord(await response.text());
-      if (isStale()) return false;
-      if (answer?.applied !== false)
-        this.library.keep({ hasMetSite: true, basedOn: [], textsAtSite: textIdsOf(doc) });
-      // With no newer copy to join, the next write would end the same, and so on for ever.
-      else if (!hasMetSite && readText(answer.updated_at) <= doc.updated_at) throw new Error(NOT_TAKEN);
-      // The echo lacks what was changed meanwhile; and a library that another device made first must be joined.
-      if (revision !== this.revision || !this.library.mirror().hasMetSite) {
-        this.scheduleWrite();
-        return true;
-      }
-      this.dirty = false;
-      if (Array.isArray(answer?.skills)) this.library.adoptRemote(normalizeDoc(answer));
-      this.setState('synced');
-      return true;
-    });
-  }
-
-  private async attempt(exchange: (isStale: () => boolean) => Promise<boolean>): Promise<boolean> {
-    this.library.ensureAccount();
-    if (!this.library.canSync()) {
-      this.setState('offline');
-      return false;
-    }
     const generation = this.syncGeneration;
     const isStale = () => {
       this.library.ensureAccount();
       return generation !== this.syncGeneration;
     };
-    try {
-      return await exchange(isStale);
-    } catch (error) {
-      if (!isStale()) this.setState('error', errorMessage(error));
+    const exchange = (this.running?.then(() => this.exchange(isStale)) ?? this.exchange(isStale)).finally(
+      () => {
+        if (this.running === exchange) this.running = null;
+      },
+    );
+    this.running = exchange;
+    return exchange;
+  }
+
+  private async exchange(isStale: IsStale): Promise<boolean> {
+    if (isStale()) return false;
+    if (!this.library.canSync()) {
+      this.setState('offline');
       return false;
     }
+    this.setState('syncing');
+    let hasLooked = false;
+    try {
+      const site = await this.look();
+      if (isStale()) return false;
+      hasLooked = true;
+      if (this.takeIn(site)) await this.write(isStale);
+      else this.setState('synced');
+    } catch (error) {
+      if (!isStale()) this.setState('error', errorMessage(error));
+    }
+    return hasLooked;
+  }
+
+  /** Null when the site holds no copy. */
+  private async look(): Promise<SkillsDocument | null> {
+    const response = await this.library.request();
+    if (response.status === 404) return null;
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    return normalizeDoc(await response.json());
+  }
+
+  /** Whether the site then lacks something. */
+  private takeIn(site: SkillsDocument | null): boolean {
+    const { doc, atSite, sent } = this.library.mirror();
+    if (!site) {
+      this.library.keep({ atSite: null, sent: null });
+      return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
+    }
+    const found = outlineOf(site);
+    const hasMovedOn = ![atSite, sent].some((copy) => copy && isSameOutline(copy, found));
+    if (hasMovedOn) this.library.joinRemote(site);
+    else this.library.keep({ atSite: found, sent: null });
+    return this.library.mirror().doc.updated_at !== site.updated_at;
+  }
+
+  private async write(isStale: IsStale): Promise<void> {
+    const { doc } = this.library.mirror();
+    const body = JSON.stringify(doc);
+    if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
+    // The site may take the document although its answer gets lost.
+    this.library.keep({ sent: outlineOf(doc) });
+    const { revision } = this;
+    const response = await this.library.request(body);
+    const answer = readRecord(await response.text());
+    if (isStale()) return;
+    const isTaken = response.ok && answer?.applied !== false;
+    if (!isTaken) this.library.keep({ sent: null });
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    // With no newer copy to join, the next write would end the same, and so on for ever.
+    if (!isTaken && readText(answer?.updated_at) <= doc.updated_at) throw new Error(NOT_TAKEN);
+    const echo = isTaken && Array.isArray(answer?.skills) ? normalizeDoc(answer) : doc;
+    if (isTaken) this.library.keep({ atSite: outlineOf(echo), sent: null });
+    // The echo lacks what was changed meanwhile, and a copy that came first must be joined.
+    if (!isTaken || revision !== this.revision) {
+      this.scheduleWrite();
+      return;
+    }
+    if (echo !== doc) this.library.adoptEcho(echo);
+    this.setState('synced');
   }
 
   private scheduleWrite(): void {
     clearTimeout(this.writeTimer);
-    this.writeTimer = setTimeout(() => void this.push(), WRITE_DELAY_MS);
+    this.writeTimer = setTimeout(() => void this.run(), WRITE_DELAY_MS);
   }
 
   private setState(state: SyncState, error = ''): void {

@@ -3,7 +3,7 @@ import type { InlineSkills } from '../delivery/skill-payloads.ts';
 import type { Skill } from '../format/skill-format.ts';
 import type { SkillImportResult } from '../import/import-records.ts';
 import type { BuiltinSkill } from './builtins.ts';
-import type { SetAsideSkill } from './first-meeting.ts';
+import type { SetAsideSkill } from './joining.ts';
 import type { SyncState } from './site-sync.ts';
 
 export interface InlineStatus extends InlineSkills {

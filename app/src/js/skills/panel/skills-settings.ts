@@ -16,8 +16,8 @@ import {
 } from '../../ui/settings-pieces.ts';
 import type { Skill } from '../format/skill-format.ts';
 import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
-import { describeSetAside, type SetAsideSkill } from '../library/first-meeting.ts';
-import { textIdOf } from '../library/mirror.ts';
+import { describeSetAside, type SetAsideSkill } from '../library/joining.ts';
+import { textIdOf } from '../library/outline.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
 import { openImportMenu } from './import-menu.ts';
 import { LinkImport } from './link-import.ts';

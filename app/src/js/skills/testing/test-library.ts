@@ -1,33 +1,37 @@
 import { createTestHub } from '../../testing/test-hub.ts';
-import type { Skill } from '../format/skill-format.ts';
+import type { Skill, SkillsDocument } from '../format/skill-format.ts';
 import { SkillsManager } from '../skills-manager.ts';
 
 /** Keeps one document for each key, the newer one winning, as the real site does. */
 export class TestSite {
-  readonly docs = new Map<string, { updated_at: string; skills: Partial<Skill>[] }>();
+  readonly docs = new Map<
+    string,
+    Partial<SkillsDocument> & { updated_at: string; skills: Partial<Skill>[] }
+  >();
   readonly requests: string[] = [];
   packageFiles: Record<string, string> = {};
   isDown = false;
   /** What becomes of a write: its answer may get lost after the site has taken it. */
   writes: 'answered' | 'refused' | 'unapplied' | 'unanswered' = 'answered';
-  /** Answers, once made, wait for it. */
-  gate: Promise<void> | null = null;
+  /** Answers to requests of this method, once made, wait for it. */
+  private gate: { method: string; opens: Promise<void> } | null = null;
 
   readonly fetch: typeof fetch = async (url, { method = 'GET', headers, body } = {}) => {
     const path = new URL(String(url)).pathname;
     this.requests.push(`${method} ${path}`);
     const key = new Headers(headers).get('Authorization')?.replace('Bearer ', '') ?? '';
     const response = this.answer(path, key, body && JSON.parse(String(body)));
-    await this.gate;
+    if (this.gate?.method === method) await this.gate.opens;
     return response;
   };
 
   /** Returns what lets the answers go. */
-  hold(): () => void {
+  hold(method: 'GET' | 'PUT'): () => void {
     let release = () => {};
-    this.gate = new Promise((resolve) => {
+    const opens = new Promise<void>((resolve) => {
       release = resolve;
     });
+    this.gate = { method, opens };
     return release;
   }
 
@@ -39,7 +43,7 @@ export class TestSite {
     if (this.writes === 'refused') return new Response('', { status: 503 });
     const applied = this.writes !== 'unapplied' && sent.updated_at >= (stored?.updated_at ?? '');
     if (applied) this.docs.set(key, { ...sent, skills: sent.skills.map(({ source: _, ...kept }) => kept) });
-    if (this.writes === 'unanswered') return Response.error();
+    if (this.writes === 'unanswered') throw new TypeError('Failed to fetch');
     return Response.json({ ...this.docs.get(key), applied });
   }
 }
