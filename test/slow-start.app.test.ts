@@ -51,3 +51,12 @@ test.each(Object.entries(CIRCUMSTANCES))('with %s', async (name, bringAbout) => 
   const isCliKnown = run.application.log().slice(logged).includes('[setup] codex: installed');
   if (bringAbout === CIRCUMSTANCES['agent CLIs that hang']) expect(isCliKnown).toBe(false);
 });
+
+test('a prompt that is sent in a new chat before the helper has given the old ones', async () => {
+  await run.waitForTurn('over');
+  await run.setSwitches({ turns, faults: [{ route: 'POST /storage/v1/load', effect: 'delay', ms: 1500 }] });
+  await run.page.reload({ waitUntil: 'domcontentloaded' });
+  await run.ask('Make a door');
+  await run.waitForText('Make a door', '#messages .user');
+  await run.waitForText('An answer.');
+});
