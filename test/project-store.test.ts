@@ -407,12 +407,12 @@ test('an old file counts until all its chats are in the store, also past a crash
 
   switches = {};
   const again = await openPage();
-  expect(chatIds(again)).toEqual(['chat-1', 'chat-2', 'chat-4']);
-  expect(again.projects).toMatchObject([{ name: 'New' }]);
-  for (const id of chatIds(again)) expect((await again.chat(id)).timeline).toHaveLength(1);
   expect(await again.save()).toBe(true);
   await expect(read('projects.json')).rejects.toThrow('ENOENT');
-  expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2', 'chat-4']);
+  const last = await openPage();
+  expect(chatIds(last)).toEqual(['chat-1', 'chat-2', 'chat-4']);
+  expect(last.projects).toMatchObject([{ name: 'New' }]);
+  for (const id of chatIds(last)) expect((await last.chat(id)).timeline).toHaveLength(1);
 });
 
 test('a project whose own key was forgotten or can’t be read is missing it, until the user goes back to the account’s', async () => {

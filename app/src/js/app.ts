@@ -222,7 +222,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.sidebar.setupChatFloatingComposerClearanceSync();
     setupApiKeyValidation();
     void validateApiKeyAtStartup(accountOnScreen(this).key);
-    onValidationChange(() => this.chatSync.handleApiKeyChange());
+    onValidationChange((valid) => this.chatSync.handleApiKeyChange({ isAcceptedAgain: valid }));
     void this.setupFlow.checkClaudeInstallation();
     void this.meetSite();
 

@@ -239,6 +239,15 @@ test('a refused commit waits for another key, however often projects change, als
   expect(sent()).toEqual(['a as account', 'a as second', 'a as third']);
 });
 
+test('a refused commit is tried again once the edge takes its key again', async () => {
+  answerOfSite = () => new Response(null, { status: 401 });
+  await commit('a');
+  answerOfSite = () => new Response();
+  service.handleApiKeyChange({ isAcceptedAgain: true });
+  await untilNonePending();
+  expect(sent()).toEqual(['a as account', 'a as account']);
+});
+
 test('renames under a refused key don’t use its commit up', async () => {
   answerOfSite = () => new Response(null, { status: 401 });
   for (let rename = 0; rename < 6; rename += 1) await commit('a');

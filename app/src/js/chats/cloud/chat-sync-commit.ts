@@ -99,7 +99,8 @@ export class ChatSyncCommitService {
     for (const chatId of [...this.pending.keys()]) await this.flushChatCommit(chatId);
   }
 
-  handleApiKeyChange(): void {
+  handleApiKeyChange({ isAcceptedAgain = false } = {}): void {
+    if (isAcceptedAgain) this.refusedKeys.clear();
     void this.flushAllPendingCommits();
   }
 

@@ -22,8 +22,8 @@ export class FrontendChatSync implements ChatSyncApi {
     await this.commitSync.flushAllPendingCommits();
   }
 
-  handleApiKeyChange(): void {
-    this.commitSync.handleApiKeyChange();
+  handleApiKeyChange(options?: { isAcceptedAgain?: boolean }): void {
+    this.commitSync.handleApiKeyChange(options);
   }
 
   scheduleChatCommit(request: ChatCommitRequest): boolean {

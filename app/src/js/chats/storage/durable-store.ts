@@ -110,7 +110,8 @@ export class DurableStore {
         manifest: null,
       };
     }
-    if (tree.source === 'file' || tree.source === 'local-storage') this.beginMigration(tree.projects);
+    if (tree.source === 'file' || tree.source === 'local-storage')
+      this.beginMigration(tree.projects, projects);
     this.localStorageIsSource ||= tree.source === 'local-storage';
     this.damagedManifest = tree.damagedManifest;
     this.storageRecoveryPending ||= tree.recovered;
@@ -120,15 +121,17 @@ export class DurableStore {
   }
 
   /** The next page may have to read the same tree again, and then this one's changes of its projects are the newer ones. */
-  private beginMigration(projects: readonly Project[]): void {
-    const loaded = projects.map((project) => ({
+  private beginMigration(old: readonly Project[], merged: readonly Project[]): void {
+    const { chats, projectIds } = storeOfTree(old, this.paths);
+    // Of the others, the page before has noted that they are in the store.
+    const loaded = merged.map((project) => ({
       ...project,
       chats: project.chats.filter((chat) => !isUnwritableChat(chat)),
     }));
-    const { chats, projectIds } = storeOfTree(loaded, this.paths);
-    this.migrating = new Set(chats.keys());
+    const paths = [...storeOfTree(loaded, this.paths).chats.keys()];
+    this.migrating = new Set(paths.filter((path) => chats.has(path)));
     // So that the note names those that the user removes.
-    this.expectFiles(projects);
+    this.expectFiles(old);
     this.known = { ...this.known, projectIds: new Set([...projectIds, ...this.known.projectIds]) };
   }
 

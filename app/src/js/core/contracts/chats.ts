@@ -174,8 +174,11 @@ export interface ChatCommitRequest extends ChatCommitOverrides {
 export interface ChatSyncApi {
   /** False for a chat that is neither in the tree nor given. */
   scheduleChatCommit(request: ChatCommitRequest): boolean;
-  /** Of the account or of any project: what has waited for another key is tried. */
-  handleApiKeyChange(): void;
+  /**
+   * Of the account or of any project: what has waited for another key is tried. `isAcceptedAgain` also tries what waits
+   * because of a key that the edge now takes again.
+   */
+  handleApiKeyChange(options?: { isAcceptedAgain?: boolean }): void;
   loadPendingState(): void;
   flushPendingWork(): Promise<void>;
 }
