@@ -180,7 +180,7 @@ export class Settings implements SettingsApi {
       secrets: hub.secrets,
       onChange: () => void hub.sendMcpServersPreference(),
       getSetup: (path) => hub.setupFlow.getHelperSetup(path),
-      postSetup: (path, body) => hub.setupFlow.postHelperSetup(path, body),
+      postSetup: (path, body, options) => hub.setupFlow.postHelperSetup(path, body, options),
       selectDirectory: async () => (await shellBridge()?.selectDirectory?.()) ?? null,
     });
     void this.mcpServersPanel.open({ keepEdits: this.keepsEdits });

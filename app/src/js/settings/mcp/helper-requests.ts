@@ -5,9 +5,13 @@ import { isRecord, readList, readText, readTrimmedText } from '../../core/outsid
 import type { McpServer } from '../../protocol/frames.ts';
 import { OBSIDIAN_VAULTS_PATH } from './mcp-servers-settings.ts';
 
+/** The first start of a server may download it. */
+const TEST_TIMEOUT_MS = 60_000;
+const NO_ANSWER = `The server gave no answer within ${TEST_TIMEOUT_MS / 1000} seconds.`;
+
 export interface HelperSetup {
   getSetup(path: string): Promise<SetupResult>;
-  postSetup(path: string, body: object): Promise<SetupResult>;
+  postSetup(path: string, body: object, options: { signal: AbortSignal }): Promise<SetupResult>;
 }
 
 export interface Vault {
@@ -37,11 +41,17 @@ export async function lookUpVaults(helper: HelperSetup): Promise<VaultLookUp> {
   return { helperSupported: reply?.success === true, installed: reply?.installed === true, vaults };
 }
 
-export async function testServer(helper: HelperSetup, server: McpServer): Promise<TestStatus> {
+export async function testServer(
+  helper: HelperSetup,
+  server: McpServer,
+  cancelled: AbortSignal,
+): Promise<TestStatus> {
+  const limit = AbortSignal.timeout(TEST_TIMEOUT_MS);
   try {
-    const { ok, tools, error } = await helper.postSetup('/setup/mcp/test', { server });
+    const signal = AbortSignal.any([cancelled, limit]);
+    const { ok, tools, error } = await helper.postSetup('/setup/mcp/test', { server }, { signal });
     return { ok: ok === true, tools: readList(tools).map(String), error: readText(error) };
   } catch (error) {
-    return { ok: false, tools: [], error: errorMessageOr(error, '') };
+    return { ok: false, tools: [], error: limit.aborted ? NO_ANSWER : errorMessageOr(error, '') };
   }
 }

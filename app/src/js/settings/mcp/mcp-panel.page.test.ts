@@ -54,6 +54,34 @@ test('a renamed server keeps its place, and all that its boxes can’t show', as
   expect(stored()[0]).toMatchObject({ args: own.args, env: { KEY: 'new' } });
 });
 
+test('of many new servers two are tested at a time, and no older test has the last word', async () => {
+  const tests: { name: string; signal: AbortSignal; answer(result: object): void }[] = [];
+  const names = () => tests.map(({ name }) => name).join();
+  await openPanel([], {
+    postSetup: (_, body, { signal }) =>
+      new Promise((resolve, reject) => {
+        const { name } = (body as { server: { name: string } }).server;
+        tests.push({ name, signal, answer: (result) => resolve({ success: true, ...result }) });
+        signal.onabort = () => reject(signal.reason);
+      }),
+  });
+  await press('Add server');
+  await press('Paste JSON');
+  await page.getByRole('textbox').fill(JSON.stringify({ a: command('a'), b: command('b'), c: command('c') }));
+  await press('Save');
+  expect(names()).toBe('a,b');
+  await press('Edit a');
+  await fill('Command', 'uvx');
+  await press('Save');
+  expect(tests[0]?.signal.aborted).toBe(true);
+  await vi.waitFor(() => expect(names()).toBe('a,b,c'));
+  tests[1]?.answer({ ok: false, error: 'b is broken' });
+  await untilShown('b is broken');
+  expect(names()).toBe('a,b,c,a');
+  tests[3]?.answer({ ok: true, tools: ['x', 'y'] });
+  await untilShown('2 tools');
+});
+
 test.each([
   [['fine', 'Quorvex-Harness'], 'quorvex_harness'],
   [['obsidian'], 'obsidian'],
@@ -107,7 +135,7 @@ test('another vault keeps the read-only choice and comes first', async () => {
     command('a'),
     { preset: 'obsidian', name: 'notes', vault_path: 'C:\\Old\\' },
   ]);
-  expect(shown()).toContain('1 toolOld');
+  await untilShown('1 toolOld');
   await page.getByLabelText('Read only').click();
   await press('Change vault');
   await press('Connect Design');

@@ -6,14 +6,7 @@ import { ignoreRestOfClick } from '../../ui/clicks.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
 import { isEdited } from '../../ui/settings-pieces.ts';
-import {
-  type HelperSetup,
-  lookUpVaults,
-  type TestStatus,
-  testServer,
-  type Vault,
-  type VaultLookUp,
-} from './helper-requests.ts';
+import { type HelperSetup, lookUpVaults, type Vault, type VaultLookUp } from './helper-requests.ts';
 import { withServers, withVault } from './list-changes.ts';
 import { isVault, OBSIDIAN_PRESET } from './mcp-servers-settings.ts';
 import type { CustomServer } from './presets.ts';
@@ -31,6 +24,7 @@ import {
 import type { EditSubject } from './server-draft.ts';
 import { NO_PROTECTED_STORAGE, ServerEditor } from './server-editor.ts';
 import { loadMcpServers, saveMcpServers } from './server-storage.ts';
+import { ServerTests } from './server-tests.ts';
 
 export interface McpPanelHooks extends HelperSetup {
   secrets: SecretsApi;
@@ -42,8 +36,7 @@ type Card = 'obsidian' | 'servers';
 
 export class McpServersSettingsPanel implements RowActions {
   private servers: McpServer[] = [];
-  /** By server name; lasts as long as the page. */
-  private readonly status = new Map<string, TestStatus>();
+  private readonly tests: ServerTests;
   private editing: ServerEditor | null = null;
   /** The open vault picker. */
   private vaults: Vault[] | 'loading' | null = null;
@@ -55,7 +48,9 @@ export class McpServersSettingsPanel implements RowActions {
   private readonly obsidianCard = new RowList(byId('mcp-obsidian-container'));
   private readonly serverCard = new RowList(byId('mcp-servers-container'));
 
-  constructor(private readonly hooks: McpPanelHooks) {}
+  constructor(private readonly hooks: McpPanelHooks) {
+    this.tests = new ServerTests(hooks, () => this.render());
+  }
 
   async open({ keepEdits = false } = {}): Promise<void> {
     this.servers = loadMcpServers(this.hooks.secrets);
@@ -65,7 +60,7 @@ export class McpServersSettingsPanel implements RowActions {
     const { helperSupported } = await this.lookUp();
     this.render();
     const vault = this.servers.find(isVault);
-    if (helperSupported && vault?.enabled && !this.status.has(vault.name)) await this.test(vault);
+    if (helperSupported && vault?.enabled && !this.tests.statusOf(vault.name)) this.tests.start(vault);
   }
 
   // ---- drawing
@@ -101,7 +96,9 @@ export class McpServersSettingsPanel implements RowActions {
   private obsidianRows(): Row[] {
     if (this.vaults) return pickerRows(this.vaults, this);
     const vault = this.servers.find(isVault);
-    return vault ? vaultRows(vault, this.status.get(vault.name), this) : [installRow(this.installing, this)];
+    return vault
+      ? vaultRows(vault, this.tests.statusOf(vault.name), this)
+      : [installRow(this.installing, this)];
   }
 
   private serverRows(): (Row | HTMLElement)[] {
@@ -113,7 +110,7 @@ export class McpServersSettingsPanel implements RowActions {
       ...servers.map((server) =>
         editing && server.name === edited
           ? editing.element
-          : serverRow(server, this.status.get(server.name), this),
+          : serverRow(server, this.tests.statusOf(server.name), this),
       ),
     ];
     if (editing) return edited ? rows : [...rows, editing.element];
@@ -153,15 +150,8 @@ export class McpServersSettingsPanel implements RowActions {
     // The next server's button comes up under the pointer.
     ignoreRestOfClick();
     const card = this.cardOf(name);
-    this.status.delete(name);
+    this.tests.forget(name);
     this.showOutcome(card, this.commit(this.servers.filter((server) => server.name !== name)));
-  }
-
-  private async test(server: McpServer): Promise<void> {
-    this.status.set(server.name, 'testing');
-    this.render();
-    this.status.set(server.name, await testServer(this.hooks, server));
-    this.render();
   }
 
   // ---- the editor
@@ -192,7 +182,8 @@ export class McpServersSettingsPanel implements RowActions {
     const refusal = 'error' in next ? next.error : this.commit(next.servers);
     if (refusal) return refusal;
     this.closeEditor(`edit:${incoming[0]?.name}`);
-    for (const server of incoming) void this.test(server);
+    if (original) this.tests.forget(original);
+    this.tests.start(...incoming);
     return null;
   }
 
@@ -240,6 +231,6 @@ export class McpServersSettingsPanel implements RowActions {
     if (!refusal && this.editing?.subject.original?.name === OBSIDIAN_PRESET) this.editing = null;
     this.showOutcome('obsidian', refusal);
     const vault = this.servers.find(isVault);
-    if (vault && !refusal) void this.test(vault);
+    if (vault && !refusal) this.tests.start(vault);
   }
 }
