@@ -78,6 +78,18 @@ test.skipIf(process.platform === 'win32')(
     await vi.waitFor(() => expect(findServers()).toEqual([]));
     await run.newChat();
     await toggleRojo('#btn-rojo.running');
+
+    // A project without a folder shows what is served, and its deletion ends that.
+    await run.page.evaluate('app.projectManager.setActive("default")');
+    await run.click('#composer-extras-trigger');
+    await run.waitForText('lanternfall', '#btn-rojo');
+    await run.page.evaluate(`{
+      const { id } = app.projects.find(({ workingDir }) => workingDir);
+      app.projectManager.delete(id);
+    }`);
+    await vi.waitFor(() => expect(findServers()).toEqual([]));
+    await run.page.waitForSelector('#btn-rojo.hidden');
+    await run.newChat();
   },
 );
 
