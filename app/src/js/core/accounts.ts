@@ -4,6 +4,7 @@
  */
 import { accountKeyOfChat, accountIdForApiKey as idOf } from './account-key.ts';
 import type { Hub } from './hub.ts';
+import { isOnScreen } from './on-screen.ts';
 import { asRecord } from './outside-values.ts';
 import { getJSON, getRaw, KEYS, remove, set } from './storage.ts';
 
@@ -23,6 +24,8 @@ export interface AccountChoices {
   autoPlaytest: boolean;
   /** By the user, so that no default of route and provider replaces it. */
   hasChosenAutoPlaytest: boolean;
+  /** The account's settings don't hold the user's last switch of it yet. */
+  isAutoPlaytestUnsaved: boolean;
   routeChoice: RouteChoice | null;
 }
 
@@ -42,7 +45,12 @@ export const isKnown = (account: Account): account is KnownAccount =>
 
 export function accountOfChat(hub: Hub, chatId: string): Account {
   const key = accountKeyOfChat(hub, chatId);
-  return { key, choices: hub.accounts.choicesOf(key) };
+  const choices = hub.accounts.choicesOf(key);
+  if (!choices || choices.hasChosenAutoPlaytest || isOnScreen(hub, chatId)) return { key, choices };
+  // The default in the composer is that of the provider there.
+  const provider = hub.getChatProvider(hub.store.getChatById(chatId));
+  const autoPlaytest = hub.getDefaultAutoPlaytestForMode(choices.useQuorvexCredits, provider);
+  return { key, choices: { ...choices, autoPlaytest } };
 }
 
 /** The composer's: that of the open chat, and without one the active project's. */
@@ -60,17 +68,18 @@ function readRouteChoice(value: unknown): RouteChoice | null {
 }
 
 function readChoices(value: unknown): AccountChoices | null {
-  const { useQuorvexCredits, autoPlaytest, hasChosenAutoPlaytest, routeChoice } = asRecord(value);
-  if (typeof useQuorvexCredits !== 'boolean') return null;
+  const stored = asRecord(value);
+  if (typeof stored.useQuorvexCredits !== 'boolean') return null;
   return {
-    useQuorvexCredits,
-    autoPlaytest: autoPlaytest === true,
-    hasChosenAutoPlaytest: hasChosenAutoPlaytest === true,
-    routeChoice: readRouteChoice(routeChoice),
+    useQuorvexCredits: stored.useQuorvexCredits,
+    autoPlaytest: stored.autoPlaytest === true,
+    hasChosenAutoPlaytest: stored.hasChosenAutoPlaytest === true,
+    isAutoPlaytestUnsaved: stored.isAutoPlaytestUnsaved === true,
+    routeChoice: readRouteChoice(stored.routeChoice),
   };
 }
 
-/** Where the composer keeps the choices of the account on screen. Its storage keys hold them over a restart. */
+/** Where the composer keeps the choices of the account on screen, and changes their defaults. */
 type ComposerChoices = Pick<
   Hub,
   | 'useQuorvexCredits'
@@ -80,14 +89,13 @@ type ComposerChoices = Pick<
   | 'getDefaultAutoPlaytestForMode'
 >;
 
-/** The last known choices of every account that this machine has seen. Those of the account on screen are the composer's. */
+/** The last known choices of every account that this machine has seen. */
 export class KnownAccounts {
   /** The account on screen. */
   private shownId = idOf('');
   private isShownKnown = true;
-  /** Of the account on screen. */
-  private routeChoice: RouteChoice | null = null;
-  private readonly others = new Map<string, AccountChoices>();
+  /** For the account on screen the composer's fields count. */
+  private readonly records = new Map<string, AccountChoices>();
   private readonly listeners = new Set<() => void>();
 
   constructor(private readonly composer: ComposerChoices) {}
@@ -96,13 +104,14 @@ export class KnownAccounts {
   restore(activeKey: string): void {
     for (const [id, stored] of Object.entries(asRecord(getJSON(KEYS.accountChoices, null)))) {
       const choices = readChoices(stored);
-      if (choices) this.others.set(id, choices);
+      if (choices) this.records.set(id, choices);
     }
-    this.routeChoice = readRouteChoice(getJSON(KEYS.aiModeUserChoice, null));
     const owner = getRaw(KEYS.accountOnScreen);
     const isRouteStored = getRaw(KEYS.useQuorvexCredits) !== null || getRaw(KEYS.byoSubscription) !== null;
-    if (owner === null && isRouteStored) this.adopt(activeKey);
-    else if (owner) this.shownId = owner;
+    if (owner === null && isRouteStored) {
+      this.adopt(activeKey);
+      this.change(activeKey, { routeChoice: readRouteChoice(getJSON(KEYS.aiModeUserChoice, null)) });
+    } else if (owner) this.shownId = owner;
     else this.show(activeKey);
   }
 
@@ -117,16 +126,16 @@ export class KnownAccounts {
   }
 
   choicesOf(key: string): AccountChoices | null {
-    if (!this.isOnScreen(key)) return this.others.get(idOf(key)) ?? null;
+    if (!this.isOnScreen(key)) return this.records.get(idOf(key)) ?? null;
     return this.isShownKnown ? this.readComposer() : null;
   }
 
   /** Puts the choices of this account in place of those of the one before. False when it is on screen already. */
   show(key: string): boolean {
     if (this.isOnScreen(key)) return false;
-    if (this.isShownKnown) this.others.set(this.shownId, this.readComposer());
+    if (this.isShownKnown) this.records.set(this.shownId, this.readComposer());
     this.shownId = idOf(key);
-    const known = this.others.get(this.shownId);
+    const known = this.records.get(this.shownId);
     this.isShownKnown = known !== undefined;
     // The route that costs nothing stands in for one that nobody knows.
     const choices = known ?? this.unchosen(false);
@@ -138,7 +147,7 @@ export class KnownAccounts {
       remove(KEYS.autoPlaytest);
       remove(KEYS.autoPlaytestUserSet);
     }
-    this.storeOthers();
+    this.storeRecords();
     return true;
   }
 
@@ -151,17 +160,22 @@ export class KnownAccounts {
     const choices = { ...(before ?? this.unchosen(patch.useQuorvexCredits === true, isOnScreen)), ...patch };
     // An off counts as the user's choice, whoever has set it; until there is one, a default follows the route.
     if (patch.autoPlaytest === false) choices.hasChosenAutoPlaytest = true;
-    else if (patch.useQuorvexCredits !== undefined && !choices.hasChosenAutoPlaytest)
+    else if (
+      patch.autoPlaytest === undefined &&
+      !choices.hasChosenAutoPlaytest &&
+      patch.useQuorvexCredits !== undefined
+    )
       choices.autoPlaytest = this.composer.getDefaultAutoPlaytestForMode(patch.useQuorvexCredits);
+    if (isKnown) {
+      this.records.set(idOf(key), choices);
+      this.storeRecords();
+    }
     if (isOnScreen) {
       this.isShownKnown = isKnown;
       this.fillComposer(choices);
       // A default isn't stored.
       if (patch.autoPlaytest !== undefined) set(KEYS.autoPlaytest, patch.autoPlaytest);
       if (patch.hasChosenAutoPlaytest) set(KEYS.autoPlaytestUserSet, true);
-    } else {
-      this.others.set(idOf(key), choices);
-      this.storeOthers();
     }
     if (!before) for (const listener of this.listeners) listener();
   }
@@ -189,16 +203,19 @@ export class KnownAccounts {
         ? composer.autoPlaytest
         : composer.getDefaultAutoPlaytestForMode(useQuorvexCredits),
       hasChosenAutoPlaytest,
+      isAutoPlaytestUnsaved: false,
       routeChoice: null,
     };
   }
 
   private readComposer(): AccountChoices {
-    const { composer, routeChoice } = this;
+    const { composer } = this;
+    const { isAutoPlaytestUnsaved = false, routeChoice = null } = this.records.get(this.shownId) ?? {};
     return {
       useQuorvexCredits: composer.useQuorvexCredits,
       autoPlaytest: composer.autoPlaytest,
       hasChosenAutoPlaytest: composer.hasExplicitAutoPlaytestPreference(),
+      isAutoPlaytestUnsaved,
       routeChoice,
     };
   }
@@ -208,15 +225,14 @@ export class KnownAccounts {
     composer.useQuorvexCredits = choices.useQuorvexCredits;
     composer.autoPlaytest = choices.autoPlaytest;
     composer.hasAutoPlaytestPreference = choices.hasChosenAutoPlaytest;
-    this.routeChoice = choices.routeChoice;
     set(KEYS.useQuorvexCredits, choices.useQuorvexCredits);
     set(KEYS.byoSubscription, !choices.useQuorvexCredits);
-    if (this.routeChoice) set(KEYS.aiModeUserChoice, JSON.stringify(this.routeChoice));
+    if (choices.routeChoice) set(KEYS.aiModeUserChoice, JSON.stringify(choices.routeChoice));
     else remove(KEYS.aiModeUserChoice);
     set(KEYS.accountOnScreen, this.isShownKnown ? this.shownId : '');
   }
 
-  private storeOthers(): void {
-    set(KEYS.accountChoices, JSON.stringify(Object.fromEntries(this.others)));
+  private storeRecords(): void {
+    set(KEYS.accountChoices, JSON.stringify(Object.fromEntries(this.records)));
   }
 }

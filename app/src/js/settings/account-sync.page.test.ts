@@ -54,6 +54,7 @@ test('of three quick switches the edge gets the first and the last', async () =>
   toggle();
   toggle();
   toggle();
+  await vi.waitFor(() => expect(replies).toHaveLength(1));
   replies[0]?.(answer({ settingsValues: { autoPlaytest: true } }));
   await vi.waitFor(() => expect(replies).toHaveLength(2));
   replies[1]?.(answer({ settingsValues: { autoPlaytest: false } }));
@@ -123,6 +124,7 @@ test.each([
   }
   const shown = new Set([hub.autoPlaytest]);
   hub.syncComposerFooterControls = () => shown.add(hub.autoPlaytest);
+  await vi.waitFor(() => expect(request).toHaveBeenCalled());
   release();
   // Each answer may start one more request.
   for (let read = 0; read < request.mock.results.length; read++) {

@@ -38,6 +38,7 @@ export class AccountSync {
   private confirmedAutoPlaytest: boolean | null = null;
   /** Counts the user's switches, the route's too: each sets Auto Playtest, and no earlier request may undo that. */
   private autoPlaytestChoices = 0;
+  private lastWrite: Promise<unknown> = Promise.resolve();
   private readonly autoPlaytestWriter = new LatestValueWriter<Choice>((choice) =>
     this.writeAutoPlaytest(choice),
   );
@@ -90,7 +91,8 @@ export class AccountSync {
     if (typeof value !== 'boolean') return;
     const { hub, key } = this;
     if (source.startsWith('edge')) this.confirmedAutoPlaytest = value;
-    const isChosen = source === 'ui_optimistic' || source === 'ui_revert';
+    // By the user, here or elsewhere.
+    const isChosen = ['ui_optimistic', 'ui_revert', 'edge_ws'].includes(source);
     hub.accounts.change(key, { autoPlaytest: value, ...(isChosen && { hasChosenAutoPlaytest: true }) });
     if (this.isOnScreen) hub.syncComposerFooterControls();
     console.log(`Applied autoPlaytest from ${source}:`, value);
@@ -136,7 +138,10 @@ export class AccountSync {
     const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
     // The edge may answer before it has a switch that is still on its way.
     const isWriting = this.autoPlaytestWriter.isWriting || this.routeWriter.isWriting;
-    const choicesBefore = isWriting ? null : this.autoPlaytestChoices;
+    // One that the end of the page has cut off goes out again.
+    const isUnsaved = this.choices?.isAutoPlaytestUnsaved === true;
+    const choicesBefore = isWriting || isUnsaved ? null : this.autoPlaytestChoices;
+    if (isUnsaved && !isWriting) this.saveAutoPlaytest();
     try {
       const payload = await fetchAccount(`${edgeUrlForApiKey(hub, key)}/settings`, key, signal);
       if (payload === null) return;
@@ -168,6 +173,7 @@ export class AccountSync {
     const value = this.choices?.autoPlaytest ?? this.hub.autoPlaytest;
     // A switch: before it, the edge held the other value.
     this.confirmedAutoPlaytest ??= !value;
+    this.hub.accounts.change(this.key, { isAutoPlaytestUnsaved: true });
     void this.autoPlaytestWriter.push({ value, number });
   }
 
@@ -176,8 +182,10 @@ export class AccountSync {
     this.confirmedAutoPlaytest ??= false;
     const chosen = this.choices?.routeChoice;
     // From before the write, so that one which hangs, or ends with the page, counts as failed too.
-    if (chosen?.value === value)
-      this.hub.accounts.change(this.key, { routeChoice: { ...chosen, isUnsaved: true } });
+    this.hub.accounts.change(this.key, {
+      isAutoPlaytestUnsaved: true,
+      ...(chosen?.value === value && { routeChoice: { ...chosen, isUnsaved: true } }),
+    });
     void this.routeWriter.push({ value, number });
   }
 
@@ -188,8 +196,21 @@ export class AccountSync {
       this.hub.accounts.change(this.key, { routeChoice: { ...chosen, isUnsaved: false } });
   }
 
+  /** The edge has Auto Playtest as the switch of this number left it, or has refused it. */
+  private noteAutoPlaytestSettled(number: number): void {
+    if (number === this.autoPlaytestChoices)
+      this.hub.accounts.change(this.key, { isAutoPlaytestUnsaved: false });
+  }
+
+  /** One after another: a switch of the route must not overtake, and undo, the switch of Auto Playtest after it. */
+  private put(change: object): Promise<Readonly<Record<string, unknown>> | null> {
+    const answer = this.lastWrite.then(() => this.request(change));
+    this.lastWrite = answer.catch(() => {});
+    return answer;
+  }
+
   /** The values that the edge holds now, when it tells them. */
-  private async put(change: object): Promise<Readonly<Record<string, unknown>> | null> {
+  private async request(change: object): Promise<Readonly<Record<string, unknown>> | null> {
     const response = await fetch(`${edgeUrlForApiKey(this.hub, this.key)}/settings`, {
       method: 'PUT',
       headers: {
@@ -209,6 +230,7 @@ export class AccountSync {
     this.apply({ autoPlaytest: value }, 'ui_optimistic');
     try {
       const values = await this.put({ key: 'autoPlaytest', value });
+      this.noteAutoPlaytestSettled(number);
       const confirmed = values ? values.autoPlaytest : value;
       if (typeof confirmed === 'boolean') this.confirmedAutoPlaytest = confirmed;
       const isCurrent = !hasNewer() && this.choices?.autoPlaytest === value;
@@ -219,6 +241,7 @@ export class AccountSync {
         console.warn('Failed to sync stale autoPlaytest value; retrying latest selection:', error);
         return;
       }
+      this.noteAutoPlaytestSettled(number);
       this.apply({ autoPlaytest: this.confirmedAutoPlaytest }, 'ui_revert');
       console.error('Failed to sync settings to edge:', error);
     }
@@ -232,6 +255,7 @@ export class AccountSync {
     apply(change, 'ui_optimistic');
     try {
       let values = await this.put(this.stillValid(change, number));
+      this.noteAutoPlaytestSettled(number);
       if (typeof values?.use_quorvex_credits === 'boolean' && values.use_quorvex_credits !== value) {
         console.log(
           'Ignoring stale use_quorvex_credits sync response; preserving local managed credits mode.',
