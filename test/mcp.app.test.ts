@@ -40,6 +40,24 @@ test('a server and a vault reach the helper, also after a reload, and the token 
   expect(await readFile(join(run.userData, 'quorvex-renderer.log'), 'utf8')).not.toContain(TOKEN);
 });
 
+test('servers that never answer leave room for what is to be saved', async () => {
+  const frames = await watchFrames<{ mcp_servers?: { name: string; enabled: boolean }[] }>(run);
+  await run.setSwitches({ faults: [{ route: 'POST /setup/mcp/test', effect: 'hang' }] });
+  await openMcp(run);
+  const names = [...'abcdefg'].map((letter) => `hangs_${letter}`);
+  await pasteServers(run, Object.fromEntries(names.map((name) => [name, { command: 'npx' }])));
+  await run.click('[data-control="switch:hangs_a"]');
+  const isOn = () =>
+    frames.findLast(({ mcp_servers }) => mcp_servers)?.mcp_servers?.find(({ name }) => name === 'hangs_a')
+      ?.enabled;
+  await expect.poll(isOn).toBe(false);
+  await run.click('[data-settings-section="general"]');
+  await run.page.type('#input-custom-prompt', 'Saved.');
+  await run.click('#btn-save-settings');
+  await run.page.waitForSelector('#settings-modal', { hidden: true });
+  await run.setSwitches({});
+});
+
 test('an older helper asks for an update, and the servers stay stored', async () => {
   await run.setSwitches({ older: true });
   await openMcp(run);

@@ -153,10 +153,22 @@ test.each([
   await run.click(`#${section}-panel [data-control="${control}"]`);
   await run.page.keyboard.type('Half');
   await reopenAfter('#titlebar-tab-strip .tab');
+  await reopenAfter('#btn-close-settings');
   await reopenAfter('#btn-save-settings', 'One edit is not saved yet');
   expect(await fieldValue(field)).toBe('Half');
   await reopenAfter('#btn-cancel-settings');
   expect(await run.page.$(`#${field}`)).toBeNull();
+  await run.click('[data-settings-section="general"]');
+});
+
+test.each([
+  ['your first skill', '#skills-panel [data-control="new"]', 'skill-name-input'],
+  ['elevenlabs', '[data-control="preset:elevenlabs"]', 'mcp-server-name-input'],
+])('an editor that a search for "%s" has led to stays in view', async (query, opener, field) => {
+  await retype('settings-search-input', query);
+  await run.click(opener);
+  await run.page.waitForSelector(`#${field}`, { visible: true });
+  expect(await run.page.$eval('#input-api-key', (other) => other.checkVisibility())).toBe(false);
   await run.click('[data-settings-section="general"]');
 });
 

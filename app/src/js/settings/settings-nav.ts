@@ -2,6 +2,7 @@ import type { SettingsNavApi } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById, setShown } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
+import { IN_HAND } from '../ui/settings-pieces.ts';
 
 const FIRST_SECTION = 'general';
 
@@ -79,7 +80,8 @@ export class SettingsNav implements SettingsNavApi {
     const query = text.trim().toLowerCase();
     this.root.classList.toggle('is-searching', query !== '');
     for (const row of this.all('.settings-row')) {
-      const matches = !query || row.textContent.toLowerCase().includes(query);
+      const matches =
+        !query || row.classList.contains(IN_HAND) || row.textContent.toLowerCase().includes(query);
       row.classList.toggle('is-search-miss', !matches);
     }
     for (const section of this.all('.settings-section')) {

@@ -88,8 +88,11 @@ export function noticeBlock({ kind, text, details = [] }: Notice, ...actions: Ch
   );
 }
 
-export function noticeRow(block: HTMLElement): HTMLElement {
-  return el('div', { class: 'settings-row settings-notice-row' }, block);
+/** Of a row that a search leaves standing: an open form, or a notice of what the user has just tried. */
+export const IN_HAND = 'is-in-hand';
+
+export function noticeRow(block: HTMLElement, standing = ''): HTMLElement {
+  return el('div', { class: `settings-row settings-notice-row ${standing}` }, block);
 }
 
 /** Shows a change only by being drawn anew, so one that could not be saved never looks made. */

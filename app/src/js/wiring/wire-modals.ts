@@ -26,7 +26,7 @@ export function wireModals(hub: Hub): void {
 function wireSettings(hub: Hub): void {
   onClicks({
     'btn-settings': () => hub.openSettings(),
-    'btn-close-settings': () => hub.closeSettings(),
+    'btn-close-settings': () => hub.settings.leave(),
     'btn-cancel-settings': () => hub.closeSettings(),
     'btn-save-settings': () => hub.saveSettings(),
     'btn-discord': openDiscordInvite,

@@ -54,6 +54,17 @@ test('a renamed server keeps its place, and all that its boxes can’t show', as
   expect(stored()[0]).toMatchObject({ args: own.args, env: { KEY: 'new' } });
 });
 
+test('another row doesn’t take away what is being typed', async () => {
+  const { stored } = await openPanel([command('a'), command('b')]);
+  await press('Edit a');
+  await fill('Name', 'typed');
+  await press('Edit b');
+  expect(shown()).toContain('Another server is being edited. Finish that one first.');
+  await press('Save');
+  expect(stored()).toMatchObject([{ name: 'typed' }, { name: 'b' }]);
+  expect(shown()).not.toContain('Another server');
+});
+
 test('of many new servers two are tested at a time, and no older test has the last word', async () => {
   const tests: { name: string; signal: AbortSignal; answer(result: object): void }[] = [];
   const names = () => tests.map(({ name }) => name).join();

@@ -157,6 +157,13 @@ export class McpServersSettingsPanel implements RowActions {
   // ---- the editor
 
   startEdit(subject: EditSubject): void {
+    if (isEdited(this.editing?.element)) {
+      this.showOutcome('servers', 'Another server is being edited. Finish that one first.');
+      this.serverCard.container.scrollIntoView({ block: 'start' });
+    } else this.openEditor(subject);
+  }
+
+  private openEditor(subject: EditSubject): void {
     const { original, preset } = subject;
     const opener = original ? `edit:${original.name}` : preset ? `preset:${preset.id}` : 'add';
     this.editing = new ServerEditor(subject, this.hooks.secrets.persistent, {
@@ -166,14 +173,16 @@ export class McpServersSettingsPanel implements RowActions {
         this.editing = null;
         this.remove(name);
       },
-      startFrom: (other) => this.startEdit({ preset: other }),
+      startFrom: (other) => this.openEditor({ preset: other }),
     });
+    this.refusal = null;
     this.render();
     this.editing.focus();
   }
 
   private closeEditor(nextControl: string): void {
     this.editing = null;
+    this.refusal = null;
     this.render(nextControl);
   }
 

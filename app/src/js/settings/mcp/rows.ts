@@ -8,6 +8,7 @@ import {
   badge,
   button,
   controls,
+  IN_HAND,
   noticeBlock,
   noticeRow,
   rowLine,
@@ -78,7 +79,7 @@ export function noteRow(text: string): Row {
 }
 
 export function refusalRow(text: string): Row {
-  return fixed(text, () => noticeRow(noticeBlock({ kind: 'error', text })));
+  return fixed(text, () => noticeRow(noticeBlock({ kind: 'error', text }), IN_HAND));
 }
 
 // ---- Obsidian

@@ -2,7 +2,15 @@
 import type { McpServer } from '../../protocol/frames.ts';
 import { type Child, el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
-import { button, controls, markWhenEdited, noticeBlock, rowLine, rowText } from '../../ui/settings-pieces.ts';
+import {
+  button,
+  controls,
+  IN_HAND,
+  markWhenEdited,
+  noticeBlock,
+  rowLine,
+  rowText,
+} from '../../ui/settings-pieces.ts';
 import { parseMcpJson } from './parsers.ts';
 import { hostOf, type McpPreset, presetForUrl } from './presets.ts';
 import { buildServer, draftOf, type EditSubject, type ServerDraft } from './server-draft.ts';
@@ -50,7 +58,7 @@ export class ServerEditor {
   ) {
     this.draft = draftOf(subject);
     this.element = el('div', {
-      class: 'settings-row stack mcp-editor',
+      class: `settings-row stack mcp-editor ${IN_HAND}`,
       attrs: { role: 'group', 'aria-label': this.title },
     });
     markWhenEdited(this.element);

@@ -2,7 +2,7 @@
 
 import { counted } from '../../core/text.ts';
 import { type Child, el } from '../../ui/dom.ts';
-import { type NoticeKind, noticeBlock, rowLine, rowText } from '../../ui/settings-pieces.ts';
+import { IN_HAND, type NoticeKind, noticeBlock, rowLine, rowText } from '../../ui/settings-pieces.ts';
 import { formatBytes } from '../format/limits.ts';
 import { referencesOf, type Skill, skillBytes } from '../format/skill-format.ts';
 
@@ -30,7 +30,10 @@ export function noticeBlocks(kind: NoticeKind, texts: readonly string[]): HTMLEl
 export function stackedCard(kind: string, title: string, line: string, ...content: Child[]): HTMLElement {
   return el(
     'div',
-    { class: `settings-row stack skill-card ${kind}`, attrs: { role: 'group', 'aria-label': title } },
+    {
+      class: `settings-row stack skill-card ${IN_HAND} ${kind}`,
+      attrs: { role: 'group', 'aria-label': title },
+    },
     rowText(title, rowLine(line)),
     content,
   );

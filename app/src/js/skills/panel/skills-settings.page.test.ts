@@ -64,6 +64,28 @@ test('typing goes on through a sync, even one that deletes the skill', async () 
   expect(shown()).toContain('<i>a</i> one');
 });
 
+test('another row doesn’t take away what is being typed', async () => {
+  const { manager } = await openPanel();
+  const source = {
+    type: 'github',
+    url: 'https://github.com/o/r',
+    ref: 'HEAD',
+    path: '',
+    commit_sha: '',
+  } as const;
+  for (const name of ['a', 'b']) manager.upsertSkill(testSkill(name, 'Body', { source }));
+  await press('Edit a');
+  await press('Edit b');
+  await userEvent.keyboard('{End} typed');
+  for (const name of ['Edit a', 'Update a']) {
+    await press(name);
+    expect(shown()).toContain('Another skill is being edited. Finish that one first.');
+  }
+  await press('Save');
+  expect(slugsOf(manager.userSkills)).toEqual(['a', 'b-typed']);
+  expect(shown()).not.toContain('Another skill');
+});
+
 test('a sync leaves the rows standing, and a switch keeps the focus and its project choice', async () => {
   const { manager } = await openPanel();
   manager.upsertSkill(testSkill('a'));

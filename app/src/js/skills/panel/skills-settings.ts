@@ -6,6 +6,7 @@ import { type Row, RowList } from '../../ui/row-list.ts';
 import {
   button,
   controls,
+  IN_HAND,
   isEdited,
   type Notice,
   noticeBlock,
@@ -119,6 +120,7 @@ export class SkillsSettingsPanel {
     };
     return noticeRow(
       noticeBlock(notice, button('Dismiss', dismiss, { look: 'link-btn', control: 'dismiss' })),
+      IN_HAND,
     );
   }
 
@@ -185,7 +187,15 @@ export class SkillsSettingsPanel {
 
   // ---- the editor
 
+  /** Says so when another editor holds something that only its own buttons save or discard. */
+  private isEditing(): boolean {
+    if (!isEdited(this.editing?.element)) return false;
+    this.finish({ kind: 'warn', text: 'Another skill is being edited. Finish that one first.' }, 'dismiss');
+    return true;
+  }
+
   private edit(subject: EditSubject, accountId = this.manager.accountId): void {
+    if (this.isEditing()) return;
     const editor = new SkillEditor(this.manager, subject, accountId, (notice) => {
       this.editing = null;
       this.finish(notice ?? null, editor.original ? `edit:${editor.original}` : 'new');
@@ -237,6 +247,7 @@ export class SkillsSettingsPanel {
   }
 
   private async checkForUpdate(skill: Skill): Promise<void> {
+    if (this.isEditing()) return;
     const check: UpdateCheck = { slug: skill.slug, accountId: this.manager.accountId };
     this.closeCards();
     this.updateCheck = check;
