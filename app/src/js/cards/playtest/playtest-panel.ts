@@ -40,9 +40,11 @@ export class PlaytestPanel implements PlaytestPanelApi {
   constructor(private readonly hub: Hub) {
     this.runningCardIds = new ChatMap(hub);
     this.pendingScreenshots = new ChatMap(hub);
-    // The redraw that follows shows the card as stopped.
     hub.store.turns.onEnded(({ chatId }) => {
+      const item = findPlaytestOfTurn(hub.store.getChatById(chatId)?.timeline ?? []);
+      const card = item && this.findCard(chatId, item.id);
       this.runningCardIds.delete(chatId);
+      if (card) showState(card, item, false);
       this.pendingScreenshots.delete(chatId);
     });
   }

@@ -17,7 +17,6 @@ import type {
 export interface RenderOptions {
   /** False keeps the scroll position. */
   scrollToBottom?: boolean;
-  animateFoldClosing?: boolean;
   /** Begin again with the newest items only. */
   resetChunk?: boolean;
   /** Of the scroll box before older items come in above what is being read. */

@@ -37,12 +37,12 @@ export class DiffPreview implements DiffPreviewApi {
     }
     this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType });
     const content = compactDiffContent(frame);
-    this.hub.addToTimeline(
+    const item = this.hub.messageRenderer.addToTimeline(
       { type: 'diff', v: 2, sig, content, fileName, path: scriptPath, scriptType },
       chat,
     );
     saveChangedChat(this.hub, chat.id);
-    if (isOnScreen) this.showLiveCard(content);
+    if (isOnScreen && item?.type === 'diff') this.showLiveCard(item);
   }
 
   createElement(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
@@ -101,10 +101,10 @@ export class DiffPreview implements DiffPreviewApi {
   }
 
   /** A live activity row stays last, unless it is one of several steps in a box. */
-  private showLiveCard(content: string): void {
+  private showLiveCard(item: DiffItem): void {
     const list = messageList();
     if (!list) return;
-    const card = this.createElement({ content }, true);
+    const card = this.createElement(item, true);
     const live = findLiveRow(list);
     list.insertBefore(card, live?.parentElement === list ? live : null);
     scrollChatMessagesToEnd();

@@ -30,7 +30,12 @@ export function createTurnWorkElement(turn: TurnFold, draw: (body: HTMLElement) 
   return block;
 }
 
-function ensureWorkIsDrawn(block: HTMLElement): void {
+/** For a reader who is in the middle of the work when its turn ends. */
+export function keepFoldOpen({ key }: TurnFold): void {
+  openedFolds.add(key);
+}
+
+export function ensureWorkIsDrawn(block: HTMLElement): void {
   drawWork.get(block)?.();
   drawWork.delete(block);
 }

@@ -1,5 +1,11 @@
 /** Finished work behind one quiet header: "Worked for 2m 57s". */
-export { animateTurnWorkClosing, createTurnWorkElement, installTurnWorkToggle } from './fold-element.ts';
+export {
+  animateTurnWorkClosing,
+  createTurnWorkElement,
+  ensureWorkIsDrawn,
+  installTurnWorkToggle,
+  keepFoldOpen,
+} from './fold-element.ts';
 export {
   formatWorkedDuration,
   planTurnWork,

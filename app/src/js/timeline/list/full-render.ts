@@ -17,7 +17,11 @@ import type {
   ThinkingItem,
   TimelineItem,
 } from '../../core/records.ts';
-import { getChatMessagesScroller, scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
+import {
+  getChatMessagesScroller,
+  isChatScrollPinnedToBottom,
+  scrollChatMessagesToEndNow,
+} from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import {
   createFallbackProcessingStatusElement,
@@ -29,6 +33,8 @@ import { createErrorElement } from '../error-cards/error-card.ts';
 import {
   animateTurnWorkClosing,
   createTurnWorkElement,
+  ensureWorkIsDrawn,
+  keepFoldOpen,
   planTurnWork,
   type TurnFold,
 } from '../folds/turn-work.ts';
@@ -36,7 +42,7 @@ import { createCompactionElement, findRunningCompaction } from '../reasoning/com
 import { isStreaming } from '../reasoning/reasoning.ts';
 import { createThinkingElement, isHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 import { findTurnCostItem } from '../turns/costs.ts';
-import { findTimelineIndexById, getTurnFooterItems } from '../turns/turns.ts';
+import { findTimelineIndexById, getTurnFooterItems, itemsOfRunningTurn } from '../turns/turns.ts';
 import { createReplyBubble, createTurnSeparatorElement, createUserBubble } from './bubbles.ts';
 import { EXPANDED_RECENT_DIFF_CARDS } from './constants.ts';
 import {
@@ -58,7 +64,7 @@ import {
   createChatImageElement,
   createRawHtmlElement,
 } from './pictures-and-notes.ts';
-import type { TimelineWindow } from './timeline-window.ts';
+import { readItemIds, type TimelineWindow } from './timeline-window.ts';
 import { ensureTimelineForChat } from './timeline-writer.ts';
 
 export function renderTimeline(hub: Hub, window: TimelineWindow, options: RenderOptions): void {
@@ -89,17 +95,80 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   // Older items change nothing of the whole turns below them, however many of those have been loaded.
   const kept = options.preserveScrollOffset && findFirstDrawnPrompt(list, timeline, start);
   drawing.drawItems(kept?.index ?? timeline.length);
-  const lastFold = findLastFold(list);
   const focused = document.activeElement;
   // In one step: an empty list in between would lose the scroll position.
   if (kept) replaceAllBefore(kept.element, drawing.list);
   else list.replaceChildren(...drawing.list.childNodes);
   hub.messageEditor.showOpenEdit(chat, focused);
   syncPreviews(chat.id);
-  if (options.animateFoldClosing) closeNewFold(list, lastFold?.dataset.turnKey);
   applyScrollBehavior(options);
   window.scheduleFillViewport();
   hub.planModeManager.syncComposerDock();
+}
+
+/**
+ * Folds the work of the turn that has just ended where it stands. All else on the page stays as it is: what the reader has
+ * selected or opened, and the place that they read. False when the list has to be drawn anew.
+ */
+export function foldFinishedTurn(hub: Hub, window: TimelineWindow): boolean {
+  const list = messageList();
+  const chat = hub.store.getActiveChat();
+  const start = chat && window.findDrawnStart(chat.id);
+  if (!list || !chat?.timeline || chat._storageError || typeof start !== 'number') return false;
+  const folds = new Drawing(hub, chat, chat.timeline, start).findNewFolds(list);
+  if (!folds) return false;
+  const followsEnd = isChatScrollPinnedToBottom();
+  const keepPlace = rememberPlace(list);
+  for (const { fold, drawn } of folds) foldDrawnWork(fold, drawn, followsEnd);
+  if (followsEnd) scrollChatMessagesToEndNow();
+  else keepPlace();
+  window.scheduleFillViewport();
+  hub.planModeManager.syncComposerDock();
+  return true;
+}
+
+interface DrawnFold {
+  fold: TurnFold;
+  /** Its work, as elements of the list. */
+  drawn: HTMLElement[];
+}
+
+/** How much of an element's height is in view. */
+function heightInView(element: Element): number {
+  const view = getChatMessagesScroller()?.getBoundingClientRect();
+  const { top, bottom } = element.getBoundingClientRect();
+  return view ? Math.max(0, Math.min(bottom, view.bottom) - Math.max(top, view.top)) : 0;
+}
+
+function foldDrawnWork(fold: TurnFold, drawn: HTMLElement[], followsEnd: boolean): void {
+  const [first] = drawn;
+  if (!first) return;
+  if (!followsEnd && drawn.some((element) => heightInView(element) > 0)) keepFoldOpen(fold);
+  const place = el('div');
+  first.before(place);
+  const element = createTurnWorkElement(fold, (body) => body.append(...drawn));
+  place.replaceWith(element);
+  if (followsEnd) animateTurnWorkClosing(element);
+  else ensureWorkIsDrawn(element);
+  // The fold's own rule divides work from answer.
+  for (let next = element.nextElementSibling; next && !next.matches('.user'); ) {
+    const after = next.nextElementSibling;
+    if (next.matches('.turn-separator')) next.remove();
+    next = after;
+  }
+}
+
+/** For a reader further up. Gives the way back to what fills most of their view. */
+function rememberPlace(list: HTMLElement): () => void {
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
+  const messages = [...list.querySelectorAll('.message:not(.turn-separator)')];
+  const heights = messages.map(heightInView);
+  const read = messages[heights.indexOf(Math.max(...heights))];
+  const top = read ? topOf(read) : 0;
+  return () => {
+    const scroller = getChatMessagesScroller();
+    if (scroller && read?.isConnected) scroller.scrollTop += topOf(read) - top;
+  };
 }
 
 /** The first bubble of the list that opens a turn, with the index of its item. */
@@ -125,18 +194,6 @@ function logPlaytests(timeline: readonly TimelineItem[]): void {
   if (playtests.length === 0) return;
   const scriptCounts = playtests.map(({ id, scripts }) => `${id}: ${scripts?.length ?? 0} scripts`);
   console.log('[RENDER] Timeline has', playtests.length, 'playtest items:', scriptCounts);
-}
-
-/** Unless a newer message follows it. */
-function findLastFold(list: HTMLElement): HTMLElement | null {
-  const last = [...list.children].findLast((element) => element.matches('.turn-work, .user'));
-  return last instanceof HTMLElement && last.matches('.turn-work') ? last : null;
-}
-
-/** The work that has just finished. What was folded before stays so. */
-function closeNewFold(list: HTMLElement, foldedBefore: string | undefined): void {
-  const fold = findLastFold(list);
-  if (fold && fold.dataset.turnKey !== foldedBefore) animateTurnWorkClosing(fold);
 }
 
 function applyScrollBehavior({ scrollToBottom = true, preserveScrollOffset: anchor }: RenderOptions): void {
@@ -241,6 +298,26 @@ class Drawing {
 
   private showsThinking(item: ThinkingItem): boolean {
     return !this.hideThinking && !this.headlineRows.thinkingHasHeadlineStatus(item);
+  }
+
+  /** Those of the last turn. Null when some of their work isn't drawn. */
+  findNewFolds(list: HTMLElement): DrawnFold[] | null {
+    const turn = new Set(itemsOfRunningTurn(this.timeline));
+    const elements = new Map<string, HTMLElement>();
+    const foldedKeys = new Set<string | undefined>();
+    for (const element of list.children) {
+      if (!(element instanceof HTMLElement)) continue;
+      if (element.matches('.turn-work')) foldedKeys.add(element.dataset.turnKey);
+      else for (const id of readItemIds(element)) elements.set(id, element);
+    }
+    const folds: DrawnFold[] = [];
+    for (const fold of new Set(this.folds.values())) {
+      if (foldedKeys.has(fold.key) || !fold.items.some((item) => turn.has(item))) continue;
+      const drawn = fold.items.map(({ id }) => elements.get(id));
+      if (!drawn.every((element) => element !== undefined)) return null;
+      folds.push({ fold, drawn: [...new Set(drawn)] });
+    }
+    return folds;
   }
 
   private drawFold(fold: TurnFold): void {

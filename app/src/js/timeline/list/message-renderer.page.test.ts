@@ -635,6 +635,7 @@ test.each([
   chat.timeline?.push(...notes);
   hub.addErrorMessageToChat(text, chat, true, { noteTitle: text, noteMessage: text });
   hub.addAgentTextMessage(text, chat);
+  hub.renderMessages();
   endTurn();
   list.querySelector<HTMLElement>('.turn-work-header')?.click();
   for (const part of list.querySelectorAll<HTMLElement>('.turn-work-body button, .status-command, a'))

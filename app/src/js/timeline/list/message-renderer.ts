@@ -29,7 +29,7 @@ import { installThinkingToggle } from '../reasoning/thinking-block.ts';
 import { getCurrentActionCostMeta } from '../turns/footers.ts';
 import * as turnCosts from '../turns/turn-costs.ts';
 import { appendLiveReply } from './bubbles.ts';
-import { renderTimeline } from './full-render.ts';
+import { foldFinishedTurn, renderTimeline } from './full-render.ts';
 import { appendLive } from './message-list.ts';
 import { syncPictureCard } from './picture-cards.ts';
 import { createChatImageElement, createRawHtmlElement } from './pictures-and-notes.ts';
@@ -59,7 +59,9 @@ export class MessageRenderer implements MessageRendererApi {
   /** Folds the work of a turn that has just ended. */
   collapseFinishedTurn(chatId: string): void {
     if (!isOnScreen(this.hub, chatId)) return;
-    this.render({ scrollToBottom: isChatScrollPinnedToBottom(), animateFoldClosing: true });
+    if (!foldFinishedTurn(this.hub, this.window)) {
+      this.render({ scrollToBottom: isChatScrollPinnedToBottom() });
+    }
   }
 
   enforceLiveMountedItemCap(): void {

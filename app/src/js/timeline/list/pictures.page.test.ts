@@ -57,16 +57,13 @@ test.each([
     { ...base, id: 't', type: 'assistant', content: 'Below' },
   ] as TimelineItem[];
   const positionOfText = () => page.all('.message-content').at(-1)?.getBoundingClientRect().top;
-  const settled = (property: 'naturalWidth' | 'complete') =>
-    expect.poll(() => page.list.querySelector('img')?.[property]).toBeTruthy();
   page.show(page.a);
-  await settled('naturalWidth');
+  await expect.poll(() => page.all('img.is-sized')).toHaveLength(1);
   const before = positionOfText();
   URL.revokeObjectURL(path);
-  const failed = new Promise((resolve) => page.list.addEventListener('error', resolve, { capture: true }));
   page.show(page.a);
   expect(positionOfText()).toBe(before);
-  await failed;
+  await expect.poll(() => page.all('img.is-missing')).toHaveLength(1);
   expect(positionOfText()).toBe(before);
   page.show(page.a);
   expect(positionOfText()).toBe(before);

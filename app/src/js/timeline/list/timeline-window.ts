@@ -53,6 +53,11 @@ export class TimelineWindow {
     return start;
   }
 
+  /** Null when the list shows another chat. */
+  findDrawnStart(chatId: string): number | null {
+    return chatId === this.lastRenderedChatId ? (this.timelineStartByChat.get(chatId) ?? null) : null;
+  }
+
   /** Before a full render that goes to the end: what a reader has loaded far above needn't be drawn again. */
   leaveOldestBehind(timeline: readonly TimelineItem[]): void {
     const elements = [...(messageList()?.children ?? [])];
@@ -186,19 +191,24 @@ function findFirstDrawnIndex(
   from: number,
 ): number {
   for (const element of elements) {
-    const tagged = element.matches(TIMELINE_TAGGED_SELECTOR)
-      ? [element]
-      : [...element.querySelectorAll(TIMELINE_TAGGED_SELECTOR)];
-    const ids = new Set(tagged.map(readItemId));
+    const ids = readItemIds(element);
     for (let index = from; index < timeline.length; index += 1) {
-      if (ids.has(timeline[index]?.id)) return index;
+      if (ids.has(timeline[index]?.id ?? '')) return index;
     }
   }
   return -1;
 }
 
-function readItemId(element: Element): string | undefined {
-  if (!(element instanceof HTMLElement)) return undefined;
+/** Of the items that an element draws. Boxes hold several. */
+export function readItemIds(element: Element): Set<string> {
+  const tagged = element.matches(TIMELINE_TAGGED_SELECTOR)
+    ? [element]
+    : [...element.querySelectorAll(TIMELINE_TAGGED_SELECTOR)];
+  return new Set(tagged.map(readItemId));
+}
+
+function readItemId(element: Element): string {
+  if (!(element instanceof HTMLElement)) return '';
   const { timelineItemId, timelineStatusId, statusId } = element.dataset;
-  return timelineItemId || timelineStatusId || statusId;
+  return timelineItemId || timelineStatusId || statusId || '';
 }

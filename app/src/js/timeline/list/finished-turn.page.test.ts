@@ -1,0 +1,102 @@
+/** The end of a turn changes nothing on the page but the turn's own work, which folds. */
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ChatPage } from '../../testing/chat-page.ts';
+import { loadStyles } from '../../testing/load-styles.ts';
+import { getChatMessagesScroller, isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
+import { DiffPreview } from '../diffs/diff-preview.ts';
+
+let page: ChatPage;
+let scroller: HTMLElement;
+
+beforeAll(loadStyles);
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  page = new ChatPage();
+  page.hub.diffPreview = new DiffPreview(page.hub);
+  const found = getChatMessagesScroller();
+  if (!found) throw new Error('No chat');
+  scroller = found;
+  scroller.classList.add('chat-scroll');
+  scroller.style.height = '400px';
+  page.hub.messageRenderer.render();
+});
+
+afterEach(() => {
+  page.close();
+  vi.restoreAllMocks();
+});
+
+const say = (text: string) => page.receive(page.a, 'agent_text', { content: { text } });
+const hint = (label: string, detail: string, command?: string) =>
+  page.receive(page.a, 'working_hint', { content: { label, detail, command } });
+
+function edit(path: string): void {
+  const diff = Array.from({ length: 30 }, (_, line) => ({ type: 'added', lineNum: line + 1, content: 'x' }));
+  const texts = { originalContent: '', editedContent: 'x\n'.repeat(30) };
+  page.receive(page.a, 'script_diff', { path, chatMessageIndex: 0, diff, ...texts });
+}
+
+function work(): void {
+  hint('Searching', 'pads');
+  hint('Reading L1-9', 'game.Pads');
+  say('A note');
+  hint('Running Studio command', '', 'print(1)');
+  page.receive(page.a, 'command_output', { command: 'print(1)', output: '1' });
+  edit('game.Pads');
+  edit('game.Door');
+  say('Done');
+}
+
+const frames = async () => {
+  for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+};
+
+test('a selection, an opened output and every element of earlier turns outlast the end of a turn', async () => {
+  page.startTurn(page.a);
+  say('Take this word');
+  page.receive(page.a, 'done');
+  page.startTurn(page.a);
+  page.hub.messageRenderer.render();
+  work();
+  page.all('.status-command')[0]?.click();
+  const before = [...page.list.children];
+  const answer = page.all('.message-content.md')[0];
+  if (answer) getSelection()?.selectAllChildren(answer);
+  page.receive(page.a, 'done');
+  await frames();
+  expect(getSelection()?.toString().trim()).toBe('Take this word');
+  expect(page.all('.turn-work:not(.expanded) .status-command.expanded')).toHaveLength(1);
+  const after = [...page.list.children];
+  expect(after.filter((element) => !before.includes(element)).map(({ className }) => className)).toEqual([
+    expect.stringContaining('turn-work'),
+  ]);
+  // The number of steps may still be rolling up.
+  const text = () => page.list.textContent.replace(/\s+/g, ' ').replace(/\d steps?/g, '');
+  page.all('.turn-work-header')[0]?.click();
+  const kept = text();
+  page.hub.messageRenderer.render();
+  expect(text()).toEqual(kept);
+});
+
+test('whoever reads the work of a turn when it ends goes on reading there', async () => {
+  page.startTurn(page.a);
+  page.hub.messageRenderer.render();
+  work();
+  await frames();
+  const card = page.all('.inline-diff')[0];
+  // The chat may still be following its new end.
+  await expect
+    .poll(() => {
+      card?.scrollIntoView({ block: 'start' });
+      return isChatScrollPinnedToBottom();
+    })
+    .toBe(false);
+  const place = card?.getBoundingClientRect().top;
+  page.receive(page.a, 'done');
+  expect(card?.getBoundingClientRect().top).toBeCloseTo(place ?? 0, 0);
+  await frames();
+  expect(card?.getBoundingClientRect().top).toBeCloseTo(place ?? 0, 0);
+  expect(page.all('.turn-work.expanded')).toHaveLength(1);
+  expect(scroller.scrollTop).toBeGreaterThan(0);
+});
