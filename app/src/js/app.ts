@@ -227,7 +227,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     void this.meetSite();
 
     await storedTree;
-    await this.loadDurableCustomPrompt();
+    void this.loadDurableCustomPrompt();
     this.projectManager.syncManager.seedStore();
     // Now that the chats are there, the drafts of those that are gone go too.
     if (this.promptStashDirtyFlag) this.savePromptStash();
@@ -265,8 +265,10 @@ export class QuorvexApp extends HubState implements HubManagers {
 
   /** The durable copy wins; a local one from before there was any is taken over once. */
   private async loadDurableCustomPrompt(): Promise<void> {
+    const before = this.customPrompt;
     const stored = await this.projectManager.syncManager.loadHelperSettings();
-    if (!stored) return;
+    // The user may have saved a newer one meanwhile.
+    if (!stored || this.customPrompt !== before) return;
     if (typeof stored.customPrompt === 'string') {
       this.customPrompt = stored.customPrompt;
       set(KEYS.customPrompt, stored.customPrompt);

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { services } from './service-settings.ts';
 
 const { site, siteFallback } = services.prod;
@@ -59,6 +59,26 @@ test.each([
   );
   expect([origins.serviceOrigin('prod'), origins.serviceOrigin('')]).toEqual([chosen, chosen]);
   expect(origins.serviceOrigin('test')).toBe(services.test.site);
+});
+
+test('until the site answers, the origin that answered last is used', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const config = { isTest: false, siteUrl: site };
+  await origins.selectConnectionConfig(config, siteWith({ [siteFallback]: healthy }));
+
+  vi.resetModules();
+  origins = await import('./connection-origins.ts');
+  const recalled = origins.recallConnectionConfig(config);
+  expect([recalled.siteUrl, origins.serviceOrigin('prod')]).toEqual([siteFallback, siteFallback]);
+  expect((await origins.selectConnectionConfig(recalled, siteWith({}))).siteUrl).toBe(siteFallback);
+  expect(origins.recallConnectionConfig({ isTest: true, siteUrl: services.test.site }).siteUrl).toBe(
+    services.test.site,
+  );
 });
 
 test("a developer's own site stays as configured", async () => {
