@@ -49,9 +49,12 @@ test('a renamed server keeps its place, and all that its boxes can’t show', as
   await untilShown('1 tool');
 
   await press('Edit my_notes');
-  await fill('Environment', 'KEY=new');
+  await fill('Environment', 'OTHER=new');
+  expect(shown()).toContain('KEY has several lines');
+  await press('Remove KEY');
   await press('Save');
-  expect(stored()[0]).toMatchObject({ args: own.args, env: { KEY: 'new' } });
+  expect(stored()[0]).toMatchObject({ args: own.args });
+  expect(stored()[0]).toHaveProperty('env', { OTHER: 'new' });
 });
 
 test('another row doesn’t take away what is being typed', async () => {

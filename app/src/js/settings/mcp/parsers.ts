@@ -5,7 +5,7 @@ import { isVault, readMcpServer } from './mcp-servers-settings.ts';
 
 export type ServersOrError = { servers: McpServer[] } | { error: string };
 
-type Separator = '=' | ':';
+export type Separator = '=' | ':';
 
 /** An unclosed quote runs to the end of the line. */
 const QUOTED = /"([^"]*)"?|'([^']*)'?/g;

@@ -12,30 +12,34 @@ function edit(
 }
 
 const PEM = '--BEGIN\r\nabc=\n--END ';
-const ALIKE = { A: 'x\r\nB=2', B: '2', C: 'x\nB=2', D: 'x' };
-
-test.each([
-  ['nothing', ALIKE, (box: string) => box, ALIKE],
-  ['a line more', { KEY: PEM }, (box: string) => `N=1\n${box}\n\nM = 2`, { N: '1', KEY: PEM, M: '2' }],
-  ['the empty last line', { KEY: `${PEM}\r\n` }, (box: string) => `${box}N=1`, { KEY: `${PEM}\r\n`, N: '1' }],
-  ['a line break behind a word', { KEY: PEM, B: '2\n' }, (box: string) => box.trim(), { KEY: PEM, B: '2' }],
-  ['a line more beside values alike', ALIKE, (box: string) => `${box}\nE=3`, { ...ALIKE, E: '3' }],
-  [
-    'the order',
-    { KEY: PEM, B: '2' },
-    (box: string) => `B=2\n${box.replace('\nB=2', '')}`,
-    { B: '2', KEY: PEM },
-  ],
-  ['a name', { KEY: PEM, B: '--BEGIN' }, (box: string) => box.replace('KEY', 'PEM'), { PEM, B: '--BEGIN' }],
-  ['a copy', { KEY: PEM }, (box: string) => `${box}\n${box.replace('KEY', 'PEM')}`, { KEY: PEM, PEM }],
-  ['an entry less', { KEY: PEM, B: '2' }, () => 'B=2', { B: '2' }],
-  ['a value', { KEY: PEM, B: '1\n2' }, (box: string) => box.replace('1\n2', '3'), { KEY: PEM, B: '3' }],
-])('an edit of %s leaves the other entries their stored values', (_, env, change, expected) => {
-  const command: CustomServer = { name: 'a', enabled: true, type: 'stdio', command: 'npx', args: [], env };
-  expect(edit(command, 'env', change)).toEqual({ servers: [{ ...command, env: expected }] });
+const STORED = { KEY: PEM, B: ' 2\n', C: '3' };
+const command = (env: Record<string, string>): CustomServer => ({
+  name: 'a',
+  enabled: true,
+  type: 'stdio',
+  command: 'npx',
+  args: [],
+  env,
 });
 
-test('so does a header more', () => {
+test.each([
+  ['nothing', (box: string) => box, STORED],
+  ['a line more', (box: string) => `N=1\n\n${box}\nM = 2\n# more`, { ...STORED, N: '1', M: '2' }],
+  ['a value', (box: string) => box.replace('B=2', 'B=4'), { ...STORED, B: '4' }],
+  ['an entry less', () => 'C=3', { KEY: PEM, C: '3' }],
+  ['a value of several lines', (box: string) => `${box}\nKEY=new`, { ...STORED, KEY: 'new' }],
+])('an edit of %s leaves the other entries their stored values', (_, change, expected) => {
+  expect(edit(command(STORED), 'env', change)).toEqual({ servers: [command(expected)] });
+});
+
+test('the box shows no value of several lines, and refuses to cut one that is pasted', () => {
+  expect(draftOf({ original: command(STORED) }).env).toBe('B=2\nC=3');
+  expect(edit(command(STORED), 'env', () => `KEY=${PEM}`)).toEqual({
+    error: '"--END" has no name. Each entry is one line, like KEY=value.',
+  });
+});
+
+test('headers keep theirs too', () => {
   const headers = { 'X-Key': PEM, 'X-Spaced': ' 1 ' };
   const web: CustomServer = { name: 'a', enabled: true, type: 'http', url: 'https://x.dev', headers };
   expect(edit(web, 'headers', (box) => `${box}\nX-New:2`)).toEqual({

@@ -5,6 +5,7 @@ import {
   formatKeyValueLines,
   parseCommandLine,
   parseKeyValueLines,
+  type Separator,
   type ServersOrError,
 } from './parsers.ts';
 import type { CustomServer, McpPreset } from './presets.ts';
@@ -18,6 +19,8 @@ export interface ServerDraft {
   headers: string;
   /** By the preset's required keys. */
   secrets: Readonly<Record<string, string>>;
+  /** Environment entries or headers of several lines. The boxes take one line for each, so these stay out of them. */
+  longEntries: TextMap;
 }
 
 export interface EditSubject {
@@ -26,7 +29,7 @@ export interface EditSubject {
   preset?: McpPreset;
 }
 
-type Entry = [name: string, value: string];
+type TextMap = Readonly<Record<string, string>>;
 
 const BLANK: ServerDraft = {
   name: '',
@@ -36,27 +39,43 @@ const BLANK: ServerDraft = {
   url: '',
   headers: '',
   secrets: {},
+  longEntries: {},
 };
 
-/** A field of one line drops line breaks and a box turns them into line feeds; the draft holds what they will show. */
+/** A field of one line drops line breaks; the draft holds what it will show. */
 const inField = (text: string) => text.replace(/[\r\n]+/g, ' ');
-const inBox = (text: string) => text.replace(/\r\n?/g, '\n');
+
+const isLong = (value: string) => /[\r\n]/.test(value.trim());
+
+const filterEntries = (map: TextMap | undefined, isWanted: (value: string) => boolean): TextMap =>
+  Object.fromEntries(Object.entries(map ?? {}).filter(([, value]) => isWanted(value)));
+
+/** The text of a box: blanks around a value don't show. */
+function linesOf(map: TextMap | undefined, separator: Separator): string {
+  const short = Object.entries(filterEntries(map, (value) => !isLong(value)));
+  return formatKeyValueLines(
+    Object.fromEntries(short.map(([name, value]) => [name, value.trim()])),
+    separator,
+  );
+}
 
 export function draftOf({ original, preset }: EditSubject): ServerDraft {
   const server = original ?? preset?.server;
   if (!server) return { ...BLANK };
   const draft = { ...BLANK, name: server.name, type: server.type };
   if (server.type === 'http') {
-    return { ...draft, url: server.url, headers: inBox(formatKeyValueLines(server.headers, ':')) };
+    const { url, headers } = server;
+    return { ...draft, url, headers: linesOf(headers, ':'), longEntries: filterEntries(headers, isLong) };
   }
   return {
     ...draft,
     commandLine: inField(formatCommandLine(server.command, server.args)),
-    env: inBox(formatKeyValueLines(server.env, '=')),
+    env: linesOf(server.env, '='),
+    longEntries: filterEntries(server.env, isLong),
   };
 }
 
-// The formatters lose double quotes and line breaks, so what still stands there as it was shown keeps the record's own value.
+// The formatters lose double quotes and blanks, so what still stands there as it was shown keeps the record's own value.
 
 /** Of words that look alike, each is taken in its turn. */
 function readWords(line: string, own: readonly string[]): string[] {
@@ -68,42 +87,36 @@ function readWords(line: string, own: readonly string[]): string[] {
   });
 }
 
-/** A value may also stand under another name. */
-function readEntries(
-  text: string,
-  separator: '=' | ':',
-  own: Readonly<Record<string, string>> = {},
-): Record<string, string> {
-  const entries: Entry[] = [];
-  const kept = Object.entries(own);
-  // A key of several lines often ends with a line break, on whose empty line the next entry may be typed.
-  const shown = ([name, value]: Entry) =>
-    `${inBox(formatKeyValueLines({ [name]: value }, separator))}\n`.replace(/(?<=\n.+)\n+$/, '\n');
-  let rest = `${text}\n`;
-  const isNext = (entry: Entry) => rest.startsWith(shown(entry));
-  while (rest) {
-    const line = rest.slice(0, rest.indexOf('\n') + 1);
-    const [typed] = Object.entries(parseKeyValueLines(line, separator));
-    const renamed = typed ? kept.map(([, value]): Entry => [typed[0], value]).filter(isNext) : [];
-    const [longest] = renamed.sort((a, b) => b[1].length - a[1].length);
-    const entry = kept.find(isNext) ?? longest ?? typed;
-    if (entry) entries.push(entry);
-    rest = rest.slice(entry && isNext(entry) ? shown(entry).length : line.length);
-  }
+function readEntries(text: string, separator: Separator, own: TextMap = {}): TextMap {
+  const short = Object.entries(filterEntries(own, (value) => !isLong(value)));
+  const shown = new Map(short.map((entry) => [linesOf(Object.fromEntries([entry]), separator), entry]));
+  const entries = text.split('\n').flatMap((line) => {
+    const unchanged = shown.get(line);
+    return unchanged ? [unchanged] : Object.entries(parseKeyValueLines(line, separator));
+  });
   return Object.fromEntries(entries);
 }
 
+/** The first line that a box can't take: mostly one of a value that was pasted with several. */
+function strayLine({ type, env, headers }: ServerDraft): string | undefined {
+  const [text, separator] = type === 'http' ? ([headers, ':'] as const) : ([env, '='] as const);
+  const isEntry = (line: string) => Object.keys(parseKeyValueLines(line, separator)).length > 0;
+  return text.split('\n').find((line) => line.trim() && !line.trim().startsWith('#') && !isEntry(line));
+}
+
 function typedFields(draft: ServerDraft, { original }: EditSubject): object {
+  const long = original?.type === draft.type ? draft.longEntries : {};
   if (draft.type === 'http') {
     const own = original?.type === 'http' ? original.headers : undefined;
-    return { url: draft.url, headers: readEntries(draft.headers, ':', own) };
+    return { url: draft.url, headers: { ...long, ...readEntries(draft.headers, ':', own) } };
   }
   const own = original?.type === 'stdio' ? original : null;
   const [command, ...args] = readWords(draft.commandLine, own ? [own.command, ...own.args] : []);
   const secrets = Object.entries(draft.secrets)
     .map(([key, value]) => [key, value.trim()])
     .filter(([, value]) => value);
-  return { command, args, env: { ...readEntries(draft.env, '=', own?.env), ...Object.fromEntries(secrets) } };
+  const env = { ...long, ...readEntries(draft.env, '=', own?.env), ...Object.fromEntries(secrets) };
+  return { command, args, env };
 }
 
 export function buildServer(draft: ServerDraft, subject: EditSubject): ServersOrError {
@@ -116,6 +129,9 @@ export function buildServer(draft: ServerDraft, subject: EditSubject): ServersOr
   });
   if (!server)
     return { error: type === 'http' ? 'Add a name and an http(s) URL.' : 'Add a name and a command.' };
+  const stray = strayLine(draft);
+  const example = type === 'http' ? 'Name: value' : 'KEY=value';
+  if (stray) return { error: `"${stray.trim()}" has no name. Each entry is one line, like ${example}.` };
   // The form for an address has no field for the key, and its record no environment.
   const required = type === 'stdio' ? subject.preset?.requiredEnv : [];
   const missing = required?.find(({ key }) => !('env' in server && server.env?.[key]));

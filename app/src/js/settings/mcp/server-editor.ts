@@ -6,6 +6,7 @@ import {
   button,
   controls,
   IN_HAND,
+  markEdited,
   markWhenEdited,
   noticeBlock,
   rowLine,
@@ -112,10 +113,38 @@ export class ServerEditor {
     return el('div', { class: 'segmented', attrs }, choice('Command', 'stdio'), choice('URL', 'http'));
   }
 
-  private draftField(label: string, name: 'name' | 'commandLine' | 'env' | 'headers', box: Box): HTMLElement {
-    return field(label, box, this.draft[name], (value) => {
+  private draftField(
+    label: string,
+    name: 'name' | 'commandLine' | 'env' | 'headers',
+    box: Box,
+    below?: Child,
+  ): HTMLElement {
+    const take = (value: string) => {
       this.draft[name] = value;
+    };
+    return field(label, box, this.draft[name], take, below);
+  }
+
+  /** Beside the box that can't hold them. Under another type they belong to no box. */
+  private longEntries(): HTMLElement {
+    const { draft, subject } = this;
+    const names = draft.type === subject.original?.type ? Object.keys(draft.longEntries) : [];
+    const notes = names.map((name) => {
+      const remove = () => {
+        const { [name]: _, ...others } = draft.longEntries;
+        draft.longEntries = others;
+        markEdited(this.element);
+        this.render();
+        this.focus();
+      };
+      return el(
+        'div',
+        { class: 'hint' },
+        el('span', {}, el('b', {}, name), ' has several lines and is kept as it is. '),
+        button('Remove', remove, { look: 'link-btn', name: `Remove ${name}` }),
+      );
     });
+    return el('div', {}, notes);
   }
 
   private formFields(): HTMLElement[] {
@@ -128,7 +157,7 @@ export class ServerEditor {
     );
     if (this.draft.type === 'http') {
       const headers = lines('mcp-server-headers-input', 'Authorization: Bearer your-key');
-      return [name, this.urlField(), this.draftField('Headers', 'headers', headers)];
+      return [name, this.urlField(), this.draftField('Headers', 'headers', headers, this.longEntries())];
     }
     const command = el('input', {
       id: 'mcp-server-command-input',
@@ -139,7 +168,12 @@ export class ServerEditor {
       name,
       this.draftField('Command', 'commandLine', command),
       ...(this.subject.preset?.requiredEnv ?? []).map(({ key, label }) => this.secretField(key, label)),
-      this.draftField('Environment', 'env', lines('mcp-server-env-input', 'NOTION_TOKEN=your-key')),
+      this.draftField(
+        'Environment',
+        'env',
+        lines('mcp-server-env-input', 'NOTION_TOKEN=your-key'),
+        this.longEntries(),
+      ),
     ];
   }
 
