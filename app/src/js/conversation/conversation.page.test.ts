@@ -458,6 +458,20 @@ test('a night changes nothing: the turn can be stopped, and what waits behind it
   expect([sent(), queued()]).toEqual([['one', 'stop', 'two'], ['three']]);
 });
 
+test('prompts that nobody pays for are back in the composer, in their order, and stay there', async () => {
+  type('yes');
+  finish(a);
+  vi.advanceTimersByTime(5000);
+  hub.accounts.choicesOf = () => null;
+  type('yes');
+  type('and yes again', 'queue');
+  input.value = 'half a sen';
+  await vi.waitFor(() => expect(input.value).toBe('yes\n\nand yes again\n\nhalf a sen'));
+  expect([queued(), sent()]).toEqual([[], ['yes']]);
+  hub.stashPromptDraft('a', 'yes');
+  expect(hub.getRestorablePromptDraft('a')).toBe('yes');
+});
+
 test('what waits in the queue is kept with its chat until it is sent, unless the user has not written it', () => {
   type('one');
   type('again', 'queue');

@@ -229,6 +229,7 @@ function createAnswers(hub: TestHub): Answers {
       settleInFlightOp: unanswered,
       findLateTurnEnd: unanswered,
       holdQueue: unanswered,
+      takeWrittenPrompts: unanswered,
       rewindNextTurn: unanswered,
       queueMessageForChat: unanswered,
       hasUnconfirmedTurnEnd: () => false,

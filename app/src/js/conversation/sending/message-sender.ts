@@ -14,7 +14,7 @@ import type {
   TurnEnd,
 } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
-import type { Chat, ImageAttachment } from '../../core/records.ts';
+import type { Chat, ImageAttachment, QueuedPrompt } from '../../core/records.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
 import { findById } from '../../ui/dom.ts';
 import { endTurnHere } from '../turn-closing.ts';
@@ -150,6 +150,10 @@ export class MessageSender implements MessageSenderApi {
 
   processNextQueued(preferredChatId: string | null = null): void {
     this.queue.releaseNext(preferredChatId);
+  }
+
+  takeWrittenPrompts(chatId: string): QueuedPrompt[] {
+    return this.queue.takeWritten(chatId);
   }
 
   holdQueue(chatId: string): () => void {

@@ -31,6 +31,19 @@ export class PromptQueue {
     return true;
   }
 
+  /** Takes out what the user has written. */
+  takeWritten(chatId: string): QueuedPrompt[] {
+    const queue = this.hub.messageQueues.get(chatId) ?? [];
+    const written = queue.filter(isWritten);
+    if (written.length > 0) {
+      this.replace(
+        chatId,
+        queue.filter((prompt) => !isWritten(prompt)),
+      );
+    }
+    return written;
+  }
+
   hold(chatId: string): () => void {
     const { queueHolds } = this.turns.of(chatId);
     const hold = Symbol();

@@ -86,6 +86,8 @@ export interface MessageSenderApi {
   /** False when there is neither text nor a picture to wait. */
   queueMessageForChat(chatId: string, prompt: NewQueuedPrompt): boolean;
   processNextQueued(preferredChatId?: string | null): void;
+  /** Takes out of the chat's queue what the user has written, for the composer. */
+  takeWrittenPrompts(chatId: string): QueuedPrompt[];
   /**
    * No queued prompt of the chat leaves until every hold is let go by the function that comes back. The next one leaves
    * right after the task that lets go, so whoever held the queue may send first. Letting go twice does no harm.
