@@ -274,3 +274,19 @@ test.each([
   expect([hub.actionsRemaining, hub.latestManagedAiCreditsBalance]).toEqual([null, null]);
   expect(document.querySelector('#actions-counter.hidden')).not.toBeNull();
 });
+
+test('choices are asked for while a user waits, and choosing a route settles it', async () => {
+  vi.useFakeTimers();
+  request.mockImplementation(async () => answer({}, 502));
+  const { signal } = new AbortController();
+  const asked = sync.learnChoices('never seen', signal);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(await asked).toBe(false);
+  expect(request.mock.calls.length).toBeGreaterThan(2);
+
+  const askedAgain = sync.learnChoices('never seen', signal);
+  await vi.advanceTimersByTimeAsync(100);
+  hub.accounts.change('never seen', { useQuorvexCredits: true });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await askedAgain).toBe(true);
+});

@@ -1,4 +1,5 @@
 import { accountKeyOfProject } from '../../core/account-key.ts';
+import { accountOnScreen } from '../../core/accounts.ts';
 import type { ProjectManagerApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, Project, TimelineItem } from '../../core/records.ts';
@@ -110,7 +111,7 @@ export class ProjectManager implements ProjectManagerApi {
   // ---- projects
 
   create(): void {
-    if (this.hub.isUseQuorvexCreditsEnabled()) createProject(this.hub);
+    if (accountOnScreen(this.hub).choices?.useQuorvexCredits) createProject(this.hub);
     else this.showNewModal();
   }
 

@@ -64,6 +64,7 @@ interface RequestedTurn {
 
 /** A request that is ready to be written. */
 interface PreparedTurn {
+  request: RequestedTurn;
   chat: Chat;
   kind: SentOperation['kind'];
   frame: UnsentTurn;
@@ -73,6 +74,13 @@ interface PreparedTurn {
 
 function resumesCodexThread(frame: UnsentTurn): boolean {
   return Boolean(frame.codex_thread_id) && frame.has_history && !frame.rewind;
+}
+
+/** The user may switch the route while a turn waits for what the other one needs. */
+function isAsChosen(frame: UnsentTurn, { choices }: KnownAccount): boolean {
+  return (
+    frame.use_quorvex_credits === choices.useQuorvexCredits && frame.auto_playtest === choices.autoPlaytest
+  );
 }
 
 export class TurnStart {
@@ -140,6 +148,7 @@ export class TurnStart {
       frame.images = undefined;
     }
     const turn: PreparedTurn = {
+      request,
       chat,
       kind,
       frame,
@@ -184,7 +193,10 @@ export class TurnStart {
     endTurnHere(hub, chat.id, 'unsent', account.key === key ? CHOICES_UNKNOWN : KEY_CHANGED);
     // An edit that is open again has the prompt.
     if (titleBefore === null || !prompt || hub.messageEditor.isEditing(chat)) return;
-    chat.timeline = chat.timeline?.filter((item) => item !== prompt) ?? [];
+    const timeline = chat.timeline ?? [];
+    // Of the turn only the reason stays.
+    const start = timeline.indexOf(prompt);
+    chat.timeline = timeline.filter(({ type }, index) => index < start || type === 'error');
     chat.title = titleBefore;
     saveChangedChat(hub, chat.id, () => hub.messageRenderer.render({ resetChunk: true }));
     hub.renderProjectList();
@@ -293,8 +305,10 @@ export class TurnStart {
     if (wait.signal.aborted || !this.hub.store.getChatById(chat.id)) return;
     record.runtimeWait = null;
     // The old key is no longer the user's to spend, and the new one may lead into another game.
-    const hasOtherKey = accountOfChat(this.hub, chat.id).key !== turn.frame.api_key;
+    const account = accountOfChat(this.hub, chat.id);
+    const hasOtherKey = account.key !== turn.frame.api_key;
     if (failure || hasOtherKey) endTurnHere(this.hub, chat.id, 'unsent', failure ?? KEY_CHANGED);
+    else if (isKnown(account) && !isAsChosen(turn.frame, account)) this.sendUnder(account, turn.request);
     else this.write(turn);
   }
 

@@ -1,4 +1,5 @@
 /** Whether a provider's CLI is there and signed in: as the host sees it, and for Claude as the helper has tried it. */
+import { accountOnScreen } from '../../core/accounts.ts';
 import { atMost } from '../../core/at-most.ts';
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
 import type { ElementId } from '../../core/element-ids.ts';
@@ -67,7 +68,7 @@ export async function probeClaudeAuthForActionsMode(
 ): Promise<SetupResult> {
   say?.('Checking Claude login...');
   const question = {
-    api_key: hub.getEffectiveApiKey() || hub.apiKey,
+    api_key: accountOnScreen(hub).key,
     claude_api_proxy_enabled: hub.isClaudeAPIProxyEnabled(),
   };
   const request = hub.setupFlow.postHelperSetup('/setup/claude-auth/check', question, { signal });
