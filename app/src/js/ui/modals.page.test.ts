@@ -58,6 +58,9 @@ test.each([
   ['Game Assets', 'Game Assets', false],
   ['Game Assets', ' game assets ', true],
   [' ', '', true],
+  ['Two  blanks', 'two blanks', true],
+  ['İstanbul', 'istanbul', true],
+  ['Cafe\u0301', 'caf\u00e9', true],
 ])('the folder %j is deleted after %j: %s', (name, typed, allowed) => {
   modals.showDeleteProjectModal('project-1', name);
   byId('input-delete-project-confirmation', HTMLInputElement).value = typed;

@@ -104,6 +104,14 @@ export function hideDialog(keeper: FocusKeeper, modalId: ElementId, preferredSel
 }
 
 /** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */
+/**
+ * Two names that look the same are the same here: the page shows several blanks as one, folders of macOS spell accents in
+ * two characters, and a lower-case "İ" has a second dot that no keyboard types.
+ */
+function asTyped(name: string): string {
+  return name.normalize('NFC').replaceAll('i\u0307', 'i').replace(/\s+/g, ' ').trim();
+}
+
 export class Modals implements ModalsApi {
   constructor(private readonly hub: Hub) {}
 
@@ -138,7 +146,7 @@ export class Modals implements ModalsApi {
   showDeleteProjectModal(projectId: string, name = ''): void {
     if (!projectId || projectId === 'default') return;
     const shownName = name.trim();
-    const requiredName = shownName.toLowerCase();
+    const requiredName = asTyped(shownName.toLowerCase());
     this.hub.pendingDeleteProject = { projectId, requiredName };
     byId('delete-project-modal-message').textContent = shownName
       ? `Delete folder "${shownName}"? ${CANNOT_BE_UNDONE}`
@@ -153,7 +161,7 @@ export class Modals implements ModalsApi {
 
   updateDeleteProjectConfirmState(): void {
     const { pendingDeleteProject } = this.hub;
-    const typed = byId('input-delete-project-confirmation', HTMLInputElement).value.trim();
+    const typed = asTyped(byId('input-delete-project-confirmation', HTMLInputElement).value);
     const { requiredName } = pendingDeleteProject ?? {};
     byId('btn-confirm-delete-project', HTMLButtonElement).disabled =
       requiredName === undefined || (requiredName !== '' && typed !== requiredName);
