@@ -68,7 +68,8 @@ export const look: FeatureLook = {
     },
     'mcp-edit': fresh(async (run) => {
       await openMcp(run);
-      await pasteServers(run, SERVERS);
+      const env = { NOTION_TOKEN: 'ntn_1', NOTION_CERTIFICATE: 'of several\nlines' };
+      await pasteServers(run, { ...SERVERS, notion: { ...SERVERS.notion, env } });
       // The row is drawn anew when its test is over.
       await run.waitForText('2 tools', '[data-server="notion"]');
       await run.click('[data-control="edit:notion"]');

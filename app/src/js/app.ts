@@ -48,6 +48,7 @@ import * as catalog from './models/model-catalog.ts';
 import { QuorvexHarness } from './quorvex-harness/index.ts';
 import { Settings } from './settings/settings.ts';
 import { SettingsNav } from './settings/settings-nav.ts';
+import { meetDurablePrompt } from './settings/system-prompt.ts';
 import { RojoManager } from './setup/rojo/rojo-manager.ts';
 import { SetupFlow } from './setup/setup-flow.ts';
 import {
@@ -227,7 +228,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     void this.meetSite();
 
     await storedTree;
-    void this.loadDurableCustomPrompt();
+    void meetDurablePrompt(this);
     this.projectManager.syncManager.seedStore();
     // Now that the chats are there, the drafts of those that are gone go too.
     if (this.promptStashDirtyFlag) this.savePromptStash();
@@ -261,20 +262,6 @@ export class QuorvexApp extends HubState implements HubManagers {
 
   private bindEvents(): void {
     bindAllEvents(this);
-  }
-
-  /** The durable copy wins; a local one from before there was any is taken over once. */
-  private async loadDurableCustomPrompt(): Promise<void> {
-    const before = this.customPrompt;
-    const stored = await this.projectManager.syncManager.loadHelperSettings();
-    // The user may have saved a newer one meanwhile.
-    if (!stored || this.customPrompt !== before) return;
-    if (typeof stored.customPrompt === 'string') {
-      this.customPrompt = stored.customPrompt;
-      set(KEYS.customPrompt, stored.customPrompt);
-    } else if (this.customPrompt) {
-      void this.projectManager.syncManager.saveHelperSettings({ customPrompt: this.customPrompt });
-    }
   }
 
   private subscribeToStore(): void {

@@ -41,6 +41,8 @@ export const KEYS = Object.freeze({
   skills: 'quorvex_skills',
   skillsBuiltins: 'quorvex_skills_builtins',
   customPrompt: 'quorvex_custom_prompt',
+  /** The helper's storage, which has the durable copy, has yet to take it. */
+  customPromptWaits: 'quorvex_custom_prompt_waits',
   diffTheme: 'quorvex_diff_theme',
   sidebarCollapsed: 'quorvex_sidebar_collapsed',
   taskCompletionNotifications: 'quorvex_task_completion_notifications',

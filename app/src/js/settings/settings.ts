@@ -20,6 +20,7 @@ import { AccountsInUse } from './accounts-in-use.ts';
 import { McpServersSettingsPanel } from './mcp/mcp-panel.ts';
 import { installPlugin, updatePluginStatus } from './plugin-row.ts';
 import { syncCodexPlaytestSubagentSelect } from './subagent-select.ts';
+import { saveSystemPrompt } from './system-prompt.ts';
 import { ThemeCards } from './theme-cards.ts';
 import { UnsavedEntries } from './unsaved-entries.ts';
 
@@ -144,22 +145,13 @@ export class Settings implements SettingsApi {
     this.close({ keepEdits: true });
   }
 
-  /**
-   * The helper's copy is the durable one: without it the local copy would change back at the next start.
-   * False when the text stands nowhere but in its field.
-   */
+  /** False when the text stands nowhere but in its field. */
   private async saveCustomPrompt(customPrompt: string): Promise<boolean> {
     // A page that opened during a slow start shows the local copy, which may be older than the helper's, or empty.
     if (customPrompt === this.loadedPrompt) return true;
-    const saved = await this.hub.projectManager.syncManager.saveHelperSettings({ customPrompt });
-    if (saved === false) {
-      console.warn('[STORAGE] Durable custom prompt save failed; keeping the previous prompt');
-      return customPrompt === this.hub.customPrompt;
-    }
-    set(KEYS.customPrompt, customPrompt);
-    this.hub.customPrompt = customPrompt;
-    this.loadedPrompt = customPrompt;
-    return true;
+    const isSaved = await saveSystemPrompt(this.hub, customPrompt);
+    if (isSaved) this.loadedPrompt = customPrompt;
+    return isSaved;
   }
 
   private async switchAccount(): Promise<void> {
