@@ -132,6 +132,7 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
       return this.hub.messageSender.sendContentToChat(prompt, chat, false, [], {
         ...choice,
         submittedAt: Date.now(),
+        startsByItself: true,
       });
     } catch (error) {
       console.error('[REMOTE_PROMPT] Send failed:', error);

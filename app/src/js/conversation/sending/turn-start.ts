@@ -238,7 +238,7 @@ export class TurnStart {
     const { hub } = this;
     const text = options.displayContent?.trim() || content;
     const bubbleVariant = options.userBubbleVariant?.trim() || undefined;
-    hub.addToTimeline(
+    const item = hub.messageRenderer.addToTimeline(
       {
         type: 'user',
         content: text,
@@ -251,10 +251,11 @@ export class TurnStart {
     if (chat.timeline?.filter(isPrompt).length === 1) {
       chat.title = titleFromPrompt({ content: text, images });
     }
-    if (isOnScreen(this.hub, chat.id)) {
+    if (!isOnScreen(this.hub, chat.id)) return;
+    if (!options.startsByItself) {
       hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });
-    }
+    } else if (item?.type === 'user') hub.messageRenderer.appendPromptElement(item);
   }
 
   private markRunning(chat: Chat, submittedAt = 0): void {

@@ -25,6 +25,8 @@ export interface SendOptions {
   userBubbleVariant?: string;
   /** When the user pressed Send: the turn's duration counts from here. */
   submittedAt?: number;
+  /** Nobody has just entered it here, so a reader further up stays where they are. */
+  startsByItself?: boolean;
 }
 
 /** It gets the time of the call unless it brings one. */

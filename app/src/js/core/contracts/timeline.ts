@@ -11,6 +11,7 @@ import type {
   RenderGalleryItem,
   TimelineItem,
   TurnCostMeta,
+  UserItem,
   VfxSheetItem,
 } from '../records.ts';
 
@@ -74,6 +75,8 @@ export interface MessageRendererApi {
   /** The live row of a running turn that has no other. */
   createFallbackProcessingStatusElement(chatId: string): HTMLElement;
   removeThinkingBlockElement(itemId: string, chatId: string): void;
+  /** Of a prompt that has just been added and that started by itself. What is drawn stays as it is. */
+  appendPromptElement(item: UserItem): void;
   appendRawHtmlElement(item: RawHtmlItem): void;
   appendChatImageElement(item: ImageItem): void;
   syncRenderGalleryElement(item: RenderGalleryItem, created: boolean): void;

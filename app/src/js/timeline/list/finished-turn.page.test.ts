@@ -100,3 +100,25 @@ test('whoever reads the work of a turn when it ends goes on reading there', asyn
   expect(page.all('.turn-work.expanded')).toHaveLength(1);
   expect(scroller.scrollTop).toBeGreaterThan(0);
 });
+
+test('a waiting prompt that starts by itself leaves a reader further up where they are', async () => {
+  page.hub.messageSender.sendContentToChat('one', page.a);
+  say('Take this word');
+  for (let line = 0; line < 40; line += 1) say(`Line ${line}`);
+  page.hub.messageSender.queueMessageForChat('a', { content: 'two', images: [] });
+  await frames();
+  await expect
+    .poll(() => {
+      scroller.scrollTop = 0;
+      return isChatScrollPinnedToBottom();
+    })
+    .toBe(false);
+  const answer = page.all('.message-content.md')[0];
+  if (answer) getSelection()?.selectAllChildren(answer);
+  page.receive(page.a, 'done');
+  await frames();
+  expect(page.texts('.user .message-text')).toEqual(['one', 'two']);
+  expect(page.all('.user').map(({ dataset }) => dataset.messageIndex)).toEqual(['0', '1']);
+  expect(scroller.scrollTop).toBe(0);
+  expect(getSelection()?.toString().trim()).toBe('Take this word');
+});

@@ -16,6 +16,7 @@ import type {
   RenderGalleryItem,
   TimelineItem,
   TurnCostMeta,
+  UserItem,
   VfxSheetItem,
 } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
@@ -28,8 +29,9 @@ import * as reasoning from '../reasoning/reasoning.ts';
 import { installThinkingToggle } from '../reasoning/thinking-block.ts';
 import { getCurrentActionCostMeta } from '../turns/footers.ts';
 import * as turnCosts from '../turns/turn-costs.ts';
-import { appendLiveReply } from './bubbles.ts';
+import { appendLiveReply, createUserBubble } from './bubbles.ts';
 import { foldFinishedTurn, renderTimeline } from './full-render.ts';
+import { countUserMessagesBeforeIndex } from './item-rules.ts';
 import { appendLive } from './message-list.ts';
 import { syncPictureCard } from './picture-cards.ts';
 import { createChatImageElement, createRawHtmlElement } from './pictures-and-notes.ts';
@@ -167,6 +169,13 @@ export class MessageRenderer implements MessageRendererApi {
 
   createFallbackProcessingStatusElement(chatId: string): HTMLElement {
     return createFallbackProcessingStatusElement(this.hub, chatId);
+  }
+
+  appendPromptElement(item: UserItem): void {
+    fadeOutChatWelcome();
+    const timeline = this.hub.store.getActiveChat()?.timeline ?? [];
+    const messageIndex = countUserMessagesBeforeIndex(timeline, timeline.indexOf(item));
+    appendLive(this.hub, createUserBubble(this.hub, item, messageIndex));
   }
 
   appendRawHtmlElement(item: RawHtmlItem): void {
