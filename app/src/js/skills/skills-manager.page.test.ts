@@ -63,6 +63,15 @@ describe('changes', () => {
     expect(loadMirror(KEY).doc.project_disabled).toEqual({});
   });
 
+  test('a skill that an earlier version named otherwise keeps its slug until it is renamed', () => {
+    const { manager } = createTestLibrary();
+    manager.upsertSkill(testSkill('Café', 'Body', { slug: 'caf' }));
+    manager.upsertSkill(testSkill('Café', 'Edited'), 'caf');
+    expect(slugsOf(manager.userSkills)).toEqual(['caf']);
+    manager.upsertSkill(testSkill('Bar'), 'caf');
+    expect(slugsOf(manager.userSkills)).toEqual(['bar']);
+  });
+
   test('a skill under the slug of a built-in that is gone outlasts the page', () => {
     const { manager } = createTestLibrary();
     manager.setBuiltinEnabled('gone', false);

@@ -12,18 +12,22 @@ import { emitSkillMd, parseFrontmatter } from './skill-md.ts';
 import { validateSkill } from './validate-skill.ts';
 
 test.each([
-  ['---\n---\nbody', {}, '---\n---\nbody'],
-  ['---\n\n---\n\nbody', {}, 'body'],
-  ['\uFEFF--- \r\na: 1\r----\r\na: 2\r\n---\t', { a: '2' }, ''],
+  ['---\n---\nbody', '', '---\n---\nbody'],
+  ['---\n\n---\n\nbody', '', 'body'],
+  ['\uFEFF--- \r\ndescription: 1\r----\r\ndescription: 2\r\n---\t', '2', ''],
+  ['---\ndescription: >-\n  one\n\n   two\nb: 1\n---\n', 'one two', ''],
+  ['---\ndescription: |\n  x: 1\n    y\n\nb: 1\n---\n', 'x: 1\ny', ''],
+  ['---\ndescription: |+\n---\n', '|+', ''],
   [
-    '---\na: >-\n  one\n\n   two\nb: |\n  x: 1\n    y\n\nc: |+\n---\n',
-    { a: 'one two', b: 'x: 1\ny', c: '|+' },
+    '---\ndescription: Use it for all\n  work on: menus.\n\n  Always.\nb: 1\n---\n',
+    'Use it for all work on: menus. Always.',
     '',
   ],
-  ["---\na : 'it''s'\n# b: 1\n- c: 2\nd: \"\n---\nbody", { a: "it's", d: '"' }, 'body'],
-])('the front matter of %j', (text, attrs, body) => {
-  const parts = parseFrontmatter(text);
-  expect([parts.attrs, parts.body]).toEqual([attrs, body]);
+  ['---\ndescription:\n  "Use it\n  always"\n# more\n---\n', 'Use it always', ''],
+  ["---\ndescription : 'it''s'\n# b: 1\n- c: 2\n---\nbody", "it's", 'body'],
+  ['---\ndescription: "\n---\n', '"', ''],
+])('the front matter of %j describes %j', (text, description, body) => {
+  expect(parseFrontmatter(text)).toMatchObject({ description, body });
 });
 
 test.each([
@@ -35,14 +39,33 @@ test.each([
   ['"C:\\" \\', '"\\"C:\\\\\\" \\\\"'],
   ['one\n\n---\nname: other', '|-\n  one\n\n  ---\n  name: other'],
 ])('the value %j is written as %j and read back whole', (value, written) => {
-  const text = emitSkillMd({
-    name: 'n',
-    description: 'd',
-    body: '\nBody \n',
-    attrs: { note: value, 'a b': 'x' },
-  });
-  expect(text).toBe(`---\nname: n\ndescription: d\nnote: ${written}\n---\nBody\n`);
-  expect(parseFrontmatter(text).attrs).toEqual({ name: 'n', description: 'd', note: value });
+  const text = emitSkillMd({ name: 'n', description: value, body: '\nBody \n' });
+  expect(text).toBe(`---\nname: n\ndescription: ${written}\n---\nBody\n`);
+  expect(parseFrontmatter(text)).toMatchObject({ name: 'n', description: value });
+});
+
+test('keys that we don’t know keep their lines', () => {
+  const further =
+    'allowed-tools:\n- Read\n- "Write"\nmetadata:\n  author: me # or you\n\n  tags: [a, "b"]\nlicense: MIT';
+  const text = `---\nname: n\ndescription: d\n${further}\n---\nBody\n`;
+  expect(testSkill('n', text, { description: 'd' }).files['SKILL.md']).toBe(text);
+});
+
+test('a name of any script makes a slug of its own, the same each time, and a stored slug stays', () => {
+  const slugs = ['Правила', 'правила ', 'Правило', 'Café', 'Cafe\u0301', '規則 2', 'Plain & simple'].map(
+    (name) => testSkill(name).slug,
+  );
+  expect(slugs.map((slug) => slug.replace(/[0-9a-f]{8}$/, '#'))).toEqual([
+    'skill-#',
+    'skill-#',
+    'skill-#',
+    'caf-#',
+    'caf-#',
+    '2-#',
+    'plain-simple',
+  ]);
+  expect(new Set(slugs).size).toBe(5);
+  expect(testSkill('Café', 'Body', { slug: 'caf' }).slug).toBe('caf');
 });
 
 test('slugs and sizes', () => {
@@ -90,9 +113,9 @@ test('a skill that is read again stays the same', () => {
     `${'n'.repeat(63)} and more`,
     '---\nname: old\nlicense: |\n  one\n  two\n---\nBody',
   );
-  expect(parseFrontmatter(skill.files['SKILL.md'] ?? '').attrs).toMatchObject({
+  expect(parseFrontmatter(skill.files['SKILL.md'] ?? '')).toMatchObject({
     name: 'n'.repeat(63),
-    license: 'one\ntwo',
+    attrs: { license: 'license: |\n  one\n  two' },
   });
   expect(normalizeSkill(skill)).toEqual(skill);
 });

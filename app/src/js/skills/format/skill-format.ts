@@ -3,6 +3,7 @@
 import { cutText } from '../../core/cut-text.ts';
 import { asRecord, isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../core/service-settings.ts';
+import { textHash } from '../../core/text-hash.ts';
 import { byteLength, bytesOfTexts, LIMITS } from './limits.ts';
 import { emitSkillMd, parseFrontmatter, SKILL_MD, withLineFeeds } from './skill-md.ts';
 
@@ -53,6 +54,18 @@ const MAX_SOURCE_PATH_LENGTH = 256;
 export function slugify(text: string): string {
   const words = text.toLowerCase().match(/[a-z0-9]+/g) ?? [];
   return words.join('-').slice(0, LIMITS.nameMax).replace(/-$/, '');
+}
+
+const LETTER_LOST_IN_SLUG = /[^a-z0-9\P{L}]|[^0-9\P{N}]/u;
+const NAME_HASH_LENGTH = 8;
+
+/** Of a new skill. Where the slug would lose letters, names of other scripts would meet, or leave nothing. */
+function slugOfName(name: string): string {
+  const letters = name.normalize('NFC').toLowerCase();
+  const slug = slugify(letters);
+  if (!LETTER_LOST_IN_SLUG.test(letters)) return slug;
+  const hash = textHash(letters).slice(0, NAME_HASH_LENGTH);
+  return `${(slug || 'skill').slice(0, LIMITS.nameMax - hash.length - 1).replace(/-$/, '')}-${hash}`;
 }
 
 /** By character, so that the order is the same on every computer. */
@@ -127,7 +140,7 @@ export function readSkill(value: unknown): SkillReading {
   const files = readFiles(record.files);
   const parts = parseFrontmatter(files.get(SKILL_MD) ?? '');
   const givenName = cutLine(readText(record.name) || parts.name || readText(record.slug), LIMITS.nameMax);
-  const slug = slugify(readText(record.slug) || givenName);
+  const slug = slugify(readText(record.slug)) || slugOfName(givenName);
   if (!slug) return { skill: null, problem: 'unnamed' };
   const name = givenName || slug;
   const description = cutLine(readText(record.description) || parts.description, LIMITS.descriptionMax);

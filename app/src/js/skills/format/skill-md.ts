@@ -1,4 +1,4 @@
-/** A skill's main file: front matter of plain keys and values, then the instructions. */
+/** A skill's main file: front matter of keys and values, then the instructions. */
 
 export const SKILL_MD = 'SKILL.md';
 
@@ -6,12 +6,11 @@ export interface SkillMdParts {
   name: string;
   description: string;
   body: string;
-  /** Every key of the front matter, `name` and `description` included. */
+  /** Every further key of the front matter, with its lines as they stand: a value can be a list or nested. */
   attrs: Record<string, string>;
 }
 
 const FENCE = /^---[ \t]*$/;
-const KEY = /^[\w-]+$/;
 const KEY_AND_VALUE = /^([\w-]+)[ \t]*:(.*)$/s;
 const BLOCK_INDICATOR = /^[>|]-?$/;
 
@@ -36,35 +35,38 @@ export function parseFrontmatter(source: string): SkillMdParts {
   const lines = text.split('\n');
   const end = FENCE.test(lines[0] ?? '') ? lines.findIndex((line, at) => at > 1 && FENCE.test(line)) : -1;
   if (end < 0) return { name: '', description: '', body: withoutLeadingLines(text), attrs: {} };
-  const attrs = readAttributes(lines.slice(1, end));
+  const { name, description, ...attrs } = linesByKey(lines.slice(1, end));
   return {
-    name: attrs.name?.trim() ?? '',
-    description: attrs.description?.trim() ?? '',
+    name: readValue(name),
+    description: readValue(description),
     body: withoutLeadingLines(lines.slice(end + 1).join('\n')),
     attrs,
   };
 }
 
-function readAttributes(lines: readonly string[]): Record<string, string> {
-  const attrs = new Map<string, string>();
-  lines.forEach((line, at) => {
-    const [, key, rest = ''] = KEY_AND_VALUE.exec(line) ?? [];
-    if (!key) return;
-    const value = rest.trim();
-    attrs.set(key, BLOCK_INDICATOR.test(value) ? readBlock(value, lines, at + 1) : unquote(value));
-  });
-  return Object.fromEntries(attrs);
+/** A key owns all lines up to the next one. Of a key that comes again, the last counts. */
+function linesByKey(lines: readonly string[]): Record<string, string> {
+  const byKey = new Map<string, string>();
+  let current = '';
+  for (const line of lines) {
+    const [, key] = KEY_AND_VALUE.exec(line) ?? [];
+    if (key) byKey.set(key, line);
+    else if (current) byKey.set(current, `${byKey.get(current)}\n${line}`);
+    current = key ?? current;
+  }
+  return Object.fromEntries([...byKey].map(([key, text]) => [key, text.trimEnd()]));
 }
 
-function readBlock(indicator: string, lines: readonly string[], start: number): string {
-  let end = start;
-  while (end < lines.length && !/^\S/.test(lines[end] ?? '')) end += 1;
-  const taken = lines.slice(start, end).map((line) => line.trim());
-  if (indicator.startsWith('|')) return taken.join('\n').trimEnd();
-  return taken
-    .join(' ')
-    .replace(/\s{2,}/g, ' ')
-    .trim();
+/** Indented lines continue a value. */
+function readValue(text = ''): string {
+  const [first = '', ...others] = text.split('\n');
+  const end = others.findIndex((line) => /^\S/.test(line));
+  const further = (end < 0 ? others : others.slice(0, end)).map((line) => line.trim());
+  const value = (KEY_AND_VALUE.exec(first)?.[2] ?? '').trim();
+  if (value.startsWith('|') && BLOCK_INDICATOR.test(value)) return further.join('\n').trim();
+  const isFolded = BLOCK_INDICATOR.test(value);
+  const joined = [isFolded ? '' : value, ...further].filter(Boolean).join(' ');
+  return isFolded ? joined.replace(/\s{2,}/g, ' ') : unquote(joined).trim();
 }
 
 function unquote(value: string): string {
@@ -86,15 +88,12 @@ export function emitSkillMd(
   parts: Pick<SkillMdParts, 'name' | 'description'> & Partial<SkillMdParts>,
 ): string {
   const { name, description, body = '', attrs = {} } = parts;
-  const further = Object.entries(attrs).filter(
-    ([key]) => key !== 'name' && key !== 'description' && KEY.test(key),
-  );
   const instructions = withoutLeadingLines(withLineFeeds(body)).trimEnd();
   return [
     '---',
     `name: ${quote(name)}`,
     `description: ${quote(description)}`,
-    ...further.map(([key, value]) => `${key}: ${quote(value)}`),
+    ...Object.values(attrs),
     '---',
     instructions && `${instructions}\n`,
   ].join('\n');

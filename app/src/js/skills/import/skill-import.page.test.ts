@@ -37,7 +37,7 @@ test('a folder gives its topmost skill, and tells what it left out', () => {
 
 test.each([
   [NO_SKILL, 'notes.md', MAIN],
-  ['Give the skill a name.', 'SKILL.md', '---\nname: Правила\n---\nText'],
+  ['Give the skill a name.', 'SKILL.md', '---\nname: (!)\n---\nText'],
   ['"Tools" could not be imported: the SKILL.md is over 32 KB.', 'SKILL.md', MAIN + 'x'.repeat(40_000)],
 ])('no skill: %s', async (notice, name, text) => {
   expect(await importFiles([new File([text], name)])).toEqual({

@@ -72,14 +72,16 @@ export function withSkill(
 ): { doc: SkillsDocument } | { problems: string[] } {
   const reading = readSkill({ ...record, builtin: false });
   if (!reading.skill) return { problems: [READING_PROBLEMS[reading.problem]] };
-  const { slug } = reading.skill;
-  const replaced = userSkillsOf(doc).find((other) => other.slug === (replaceSlug ?? slug));
+  const replaced = userSkillsOf(doc).find((other) => other.slug === (replaceSlug ?? reading.skill.slug));
   const others = userSkillsOf(doc).filter((other) => other !== replaced);
-  const problems = validateSkill(reading.skill, { others, builtins });
+  // Earlier versions made other slugs of some names.
+  const slug = replaced?.name === reading.skill.name ? replaced.slug : reading.skill.slug;
+  const problems = validateSkill({ ...reading.skill, slug }, { others, builtins });
   if (problems.length > 0) return { problems };
 
   const skill = {
     ...reading.skill,
+    slug,
     enabled: record.enabled ?? replaced?.enabled ?? true,
     updated_at: savedAt,
   };
