@@ -14,6 +14,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ImageAttachment, TimelineItem, UserItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
+import { isKeyRefused } from '../../setup/sign-in/api-validation.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { settleLeftovers } from '../../timeline/turns/leftovers.ts';
 import { isSteerItem } from '../../timeline/turns/message-meta.ts';
@@ -22,6 +23,7 @@ import { measureTimeToFirstWrite, reportTurnStart } from '../telemetry/sent-turn
 import { closeStatus, endTurnHere } from '../turn-closing.ts';
 import { describeExecution, getExecutionSelection, getShownProvider } from './execution.ts';
 import { describeImageOnlyPrompt } from './history.ts';
+import { KEY_REFUSED } from './key-check.ts';
 import type { ManagedRuntime } from './managed-runtime.ts';
 import { returnPromptToComposer } from './return-prompt.ts';
 import { dropOutdatedSessions } from './session-resume.ts';
@@ -190,7 +192,8 @@ export class TurnStart {
       return;
     }
     const prompt = chat.timeline?.findLast(isPrompt);
-    endTurnHere(hub, chat.id, 'unsent', account.key === key ? CHOICES_UNKNOWN : KEY_CHANGED);
+    const whyUnknown = isKeyRefused(key) ? KEY_REFUSED : CHOICES_UNKNOWN;
+    endTurnHere(hub, chat.id, 'unsent', account.key === key ? whyUnknown : KEY_CHANGED);
     // An edit that is open again has the prompt.
     if (titleBefore === null || !prompt || hub.messageEditor.isEditing(chat)) return;
     const timeline = chat.timeline ?? [];
