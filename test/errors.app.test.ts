@@ -91,10 +91,17 @@ test('a turn that the connection cuts off says so, and its reader keeps their pl
   await run.send('a long one');
   await run.waitForText('Line 99');
   await run.page.evaluate(`${scroller}.scrollTop = 300`);
+  const findPlace = () =>
+    run.page.$$eval('#messages .md', (texts) => {
+      const read = texts.findLast(({ textContent }) => textContent.includes('Line 99'));
+      return read?.getBoundingClientRect().top ?? 0;
+    });
+  const place = await findPlace();
   await run.page.evaluate('app.wsManager.ws.close()');
   await run.waitForText('The connection was lost before this turn finished.');
   await run.waitForTurn('over');
-  expect(await run.page.evaluate(`${scroller}.scrollTop`)).toBe(300);
+  expect(place).toBeLessThan(0);
+  expect(await findPlace()).toBeCloseTo(place, 0);
 });
 
 test.each([

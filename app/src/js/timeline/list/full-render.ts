@@ -121,7 +121,7 @@ export function foldFinishedTurn(hub: Hub, window: TimelineWindow): boolean {
   const keepPlace = rememberPlace(list);
   for (const { fold, drawn } of folds) foldDrawnWork(fold, drawn, followsEnd);
   if (followsEnd) scrollChatMessagesToEndNow();
-  else keepPlace();
+  else if (folds.length > 0) keepPlace();
   window.scheduleFillViewport();
   hub.planModeManager.syncComposerDock();
   return true;
