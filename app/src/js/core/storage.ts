@@ -84,6 +84,14 @@ export function getRaw(key: string): string | null {
   }
 }
 
+export function storedKeys(prefix: string): string[] {
+  try {
+    return Object.keys(localStorage).filter((key) => key.startsWith(prefix));
+  } catch {
+    return [];
+  }
+}
+
 export function getBool(key: string): boolean {
   return getRaw(key) === 'true';
 }

@@ -165,6 +165,30 @@ describe('sync', () => {
     expect(site.docs.get(KEY)?.skills).toMatchObject([{ slug: 'a' }, { slug: 'b' }]);
   });
 
+  test('what was written under a refused key is set aside under the one that takes its place', async () => {
+    const { hub, manager, site } = await syncedLibrary('old');
+    site.refusedKeys.add(KEY);
+    manager.upsertSkill(testSkill('new'));
+    await manager.pushToSite();
+    expect(manager.syncError).toBe('HTTP 401');
+
+    const [project] = hub.projects;
+    if (project) project.apiKey = 'of a project';
+    await manager.pullFromSite();
+    expect(manager.setAside).toEqual([]);
+
+    hub.apiKey = 'next';
+    site.docs.set('next', { updated_at: EARLIER, skills: [testSkill('old')] });
+    if (project) project.apiKey = '';
+    await manager.pullFromSite();
+    expect(slugsOf(manager.userSkills)).toEqual(['old']);
+    const [setAside] = manager.setAside;
+    expect(manager.setAside).toMatchObject([{ reason: 'key', skill: testSkill('new') }]);
+    if (setAside) manager.forgetSetAside(setAside);
+    await manager.pullFromSite();
+    expect(manager.setAside).toEqual([]);
+  });
+
   test('without a key, or with too large a document, nothing is written', async () => {
     const { manager, site, hub } = await syncedLibrary();
     for (const name of 'abcde') manager.upsertSkill(testSkill(name, '"'.repeat(30_000)));

@@ -17,7 +17,7 @@ import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
 import { joinSiteCopy, type SetAsideSkill } from './library/joining.ts';
 import * as changes from './library/library-changes.ts';
-import { loadMirror, type Mirror, saveMirror } from './library/mirror.ts';
+import { loadMirror, type Mirror, saveMirror, takeStrandedSkills } from './library/mirror.ts';
 import { outlineOf, textIdOf } from './library/outline.ts';
 import { SiteSync, type SyncState } from './library/site-sync.ts';
 import type { InlineStatus, SkillsLibrary } from './library/skills-library.ts';
@@ -48,6 +48,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     request: (body) => this.requestSite(body),
     adoptEcho: (site) => this.adoptEcho(site),
     joinRemote: (site) => this.joinRemote(site),
+    offerStranded: () => this.offerStranded(),
     onStateChange: () => this.tellListeners(),
   });
 
@@ -282,15 +283,32 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     const known = changes.withSourcesOf(this.doc, site);
     const { doc, setAside } = joinSiteCopy(known, this.doc, this.mirror);
     const hasOwnChanges = JSON.stringify(doc) !== JSON.stringify(known);
+    // First, so that no skill is nowhere.
+    this.addSetAside(setAside);
     this.keep({
       doc: hasOwnChanges ? this.stamped(doc) : known,
       atSite: outlineOf(site),
       sent: null,
-      // The user may have made the same skill again.
-      setAside: [...this.setAsideWithout(setAside), ...setAside],
     });
-    if (setAside.length > 0) showSetAsideToast(setAside);
     this.afterChange();
+  }
+
+  private offerStranded(): void {
+    const keysInUse = [
+      this.accountKey,
+      this.hub.apiKey,
+      ...this.hub.projects.map(({ apiKey }) => apiKey ?? ''),
+    ];
+    const known = this.userSkills.map(textIdOf);
+    this.addSetAside(takeStrandedSkills(keysInUse).filter(({ skill }) => !known.includes(textIdOf(skill))));
+  }
+
+  private addSetAside(setAside: readonly SetAsideSkill[]): void {
+    if (setAside.length === 0) return;
+    // The user may have made the same skill again.
+    this.keep({ setAside: [...this.setAsideWithout(setAside), ...setAside] });
+    showSetAsideToast(setAside);
+    this.tellListeners();
   }
 
   private setAsideWithout(others: readonly SetAsideSkill[]): SetAsideSkill[] {

@@ -14,6 +14,7 @@ const REASONS = Object.freeze({
   clash: 'already has another skill of that name',
   full: 'has no room for it',
   late: 'was changed on another device first',
+  key: 'refused the key that was in use then',
 });
 
 /** A skill of this device that the account's library couldn't take. It waits here until the user decides. */

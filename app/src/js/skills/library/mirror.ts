@@ -3,14 +3,17 @@
 import { accountIdForApiKey } from '../../core/account-key.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { isRecord, readList, readRecord } from '../../core/outside-values.ts';
-import { getRaw, KEYS, setJSON } from '../../core/storage.ts';
+import { getRaw, KEYS, setJSON, storedKeys } from '../../core/storage.ts';
 import { isUserSkill, normalizeDoc, normalizeSkill, type SkillsDocument } from '../format/skill-format.ts';
 import type { KnownCopies, SetAsideSkill } from './joining.ts';
+import { userSkillsOf } from './library-changes.ts';
 import { type Outline, outlineOf, readOutline, textIdOf } from './outline.ts';
 
 export interface Mirror extends KnownCopies {
   doc: SkillsDocument;
   setAside: SetAsideSkill[];
+  /** By the site, when it was last asked. */
+  isKeyRefused: boolean;
 }
 
 export function skillsStorageKey(apiKey: string): string {
@@ -22,7 +25,7 @@ function readSetAside(value: unknown): SetAsideSkill[] {
     .filter(isRecord)
     .flatMap((entry) => {
       const skill = normalizeSkill(entry.skill);
-      const reason = (['clash', 'late'] as const).find((known) => known === entry.reason) ?? 'full';
+      const reason = (['clash', 'late', 'key'] as const).find((known) => known === entry.reason) ?? 'full';
       return skill ? [{ skill, reason }] : [];
     });
 }
@@ -36,8 +39,10 @@ function outlineFromEarlier(stored: Record<string, unknown>, doc: SkillsDocument
   return outlineOf({ ...doc, skills });
 }
 
-export function loadMirror(apiKey: string): Mirror {
-  const stored = readRecord(getRaw(skillsStorageKey(apiKey)));
+export const loadMirror = (apiKey: string): Mirror => readMirror(skillsStorageKey(apiKey));
+
+function readMirror(storageKey: string): Mirror {
+  const stored = readRecord(getRaw(storageKey));
   const doc = normalizeDoc(stored);
   const hasMetSite = stored !== null && stored.never_synced !== true;
   return {
@@ -45,20 +50,43 @@ export function loadMirror(apiKey: string): Mirror {
     atSite: hasMetSite ? (readOutline(stored.at_site) ?? outlineFromEarlier(stored, doc)) : null,
     sent: readOutline(stored?.sent),
     setAside: readSetAside(stored?.set_aside),
+    isKeyRefused: stored?.key_refused === true,
   };
 }
 
 /** What only this device knows stands beside the document's fields, so that one write keeps both or neither. */
-export function saveMirror(apiKey: string, { doc, atSite, sent, setAside }: Mirror): void {
+export const saveMirror = (apiKey: string, mirror: Mirror): void =>
+  writeMirror(skillsStorageKey(apiKey), mirror);
+
+function writeMirror(storageKey: string, { doc, atSite, sent, setAside, isKeyRefused }: Mirror): void {
   try {
-    setJSON(skillsStorageKey(apiKey), {
+    setJSON(storageKey, {
       ...doc,
       ...(atSite ? { at_site: atSite } : { never_synced: true }),
       ...(sent && { sent }),
       ...(setAside.length > 0 && { set_aside: setAside }),
+      ...(isKeyRefused && { key_refused: true }),
     });
   } catch (error) {
     // The change still reaches the helper and the site.
     console.warn('[SKILLS] Could not save the local copy:', errorMessage(error));
   }
+}
+
+/**
+ * What was written under keys that the site refused and nobody uses any more: a new key of the same account has another
+ * mirror. Each is given out once.
+ */
+export function takeStrandedSkills(keysInUse: readonly string[]): SetAsideSkill[] {
+  const used = keysInUse.map(skillsStorageKey);
+  const others = storedKeys(`${KEYS.skills}:`).filter((storageKey) => !used.includes(storageKey));
+  return others.flatMap((storageKey) => {
+    if (readRecord(getRaw(storageKey))?.key_refused !== true) return [];
+    const mirror = readMirror(storageKey);
+    writeMirror(storageKey, { ...mirror, isKeyRefused: false });
+    const unsent = userSkillsOf(mirror.doc).filter(
+      (skill) => mirror.atSite?.skills[skill.slug]?.text !== textIdOf(skill),
+    );
+    return [...mirror.setAside, ...unsent.map((skill) => ({ skill, reason: 'key' }) as const)];
+  });
 }

@@ -31,6 +31,8 @@ export interface SyncedLibrary {
   adoptEcho(site: SkillsDocument): void;
   /** Takes in a copy that has moved on without this device. */
   joinRemote(site: SkillsDocument): void;
+  /** The site accepts the key: what was written under a refused one before it can be offered. */
+  offerStranded(): void;
   onStateChange(): void;
 }
 
@@ -87,10 +89,12 @@ export class SiteSync {
     this.setState('syncing');
     let hasLooked = false;
     try {
-      const site = await this.look();
+      const site = await this.look(isStale);
       if (isStale()) return false;
       hasLooked = true;
-      if (this.takeIn(site)) await this.write(isStale);
+      const lacksSomething = this.takeIn(site);
+      this.library.offerStranded();
+      if (lacksSomething) await this.write(isStale);
       else this.setState('synced');
     } catch (error) {
       if (!isStale()) this.setState('error', errorMessage(error));
@@ -99,8 +103,11 @@ export class SiteSync {
   }
 
   /** Null when the site holds no copy. */
-  private async look(): Promise<SkillsDocument | null> {
+  private async look(isStale: IsStale): Promise<SkillsDocument | null> {
     const response = await this.library.request();
+    const isKeyRefused = response.status === 401 || response.status === 403;
+    if (!isStale() && isKeyRefused !== this.library.mirror().isKeyRefused)
+      this.library.keep({ isKeyRefused });
     if (response.status === 404) return null;
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     return normalizeDoc(await response.json());

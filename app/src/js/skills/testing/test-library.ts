@@ -11,6 +11,7 @@ export class TestSite {
   readonly requests: string[] = [];
   packageFiles: Record<string, string> = {};
   isDown = false;
+  readonly refusedKeys = new Set<string>();
   /** What becomes of a write: its answer may get lost after the site has taken it. */
   writes: 'answered' | 'refused' | 'unapplied' | 'unanswered' = 'answered';
   /** Answers to requests of this method, once made, wait for it. */
@@ -37,6 +38,7 @@ export class TestSite {
 
   private answer(path: string, key: string, sent?: { updated_at: string; skills: Skill[] }): Response {
     if (this.isDown) return new Response('', { status: 503 });
+    if (this.refusedKeys.has(key)) return new Response('', { status: 401 });
     if (path.endsWith('/package')) return Response.json({ version: '1', files: this.packageFiles });
     const stored = this.docs.get(key);
     if (!sent) return stored ? Response.json(stored) : new Response('', { status: 404 });
