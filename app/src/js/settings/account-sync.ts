@@ -110,7 +110,8 @@ export class AccountSync {
     if (source === 'edge_load' || source === 'edge_ws') this.noteRouteSaved(value);
     hub.accounts.change(key, { useQuorvexCredits: value });
     if (this.isOnScreen) {
-      showRoute(hub, choices);
+      // The same answer again changes no model: while somebody signs in to a provider, the edge is asked repeatedly.
+      if (choices?.useQuorvexCredits !== value) showRoute(hub, choices);
       this.showBalanceOfRoute(value);
     }
     console.log(`Applied use_quorvex_credits from ${source}:`, value);
