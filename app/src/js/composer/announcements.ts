@@ -7,6 +7,7 @@ import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { byId, findById } from '../ui/dom.ts';
 import { isTyping } from '../ui/keys.ts';
 import { hideDialog, showDialog } from '../ui/modals.ts';
+import { notePickedModel } from './selection/picked-model.ts';
 
 interface Announcement {
   model: string;
@@ -85,10 +86,12 @@ export const announcements: AnnouncementOperations & ThisType<Hub> = {
       : this.coerceModelForProvider('codex', ASTRA.model);
     this.setReasoningLevelForModel(ASTRA.model, 'medium');
     this.selectModel('codex', model);
+    notePickedModel(this);
     close(this, ASTRA);
   },
   selectFable51AndCloseAnnouncement() {
     this.selectModel('claude', this.coerceModelForProvider('claude', FABLE_51.model));
+    notePickedModel(this);
     close(this, FABLE_51);
   },
 };

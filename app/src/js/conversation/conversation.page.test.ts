@@ -251,13 +251,13 @@ test('a missing Claude conversation ends the turn once, and the next turn starts
   expect(hub.frames.at(-1)).not.toHaveProperty('claude_session_id');
 });
 
-test('a waiting prompt runs on the model it was written for, and the composer follows', () => {
+test('a waiting prompt runs on the model it was written for, and the composer keeps the one picked since', () => {
   type('one');
   type('two', 'queue');
   hub.updateModelSelection({ provider: 'codex', model: 'gpt-6.1-sol' });
   finish(a);
   expect(hub.frames[1]).toMatchObject({ prompt: 'two', provider: 'claude', model: 'claude-opus-5-5[1m]' });
-  expect([hub.modelProvider, hub.selectedModel]).toEqual(['claude', 'claude-opus-5-5[1m]']);
+  expect([hub.modelProvider, hub.selectedModel]).toEqual(['codex', 'gpt-6.1-sol']);
 });
 
 test('"/compact" is no prompt, and a confirmed compact moves the start of what Codex is told', () => {

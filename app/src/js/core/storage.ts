@@ -17,6 +17,8 @@ export const KEYS = Object.freeze({
   // model and provider selection
   modelProvider: 'quorvex_model_provider',
   selectedModel: 'quorvex_selected_model',
+  /** The chat for which the user has picked it. */
+  modelPickedFor: 'quorvex_model_picked_for',
   useQuorvexCredits: 'quorvex_use_quorvex_credits',
   creditsRoutePriority: 'quorvex_credits_route_priority',
   codexFastMode: 'quorvex_codex_fast_mode',

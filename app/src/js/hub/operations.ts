@@ -249,7 +249,6 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   retryQuorvexCreditsRouteFailure() {
     const chat = findChatToRetry(this);
     if (!chat) return false;
-    this.setQuorvexCreditsRoutePriority('economy');
     return this.resendLastUserTurn(chat);
   },
   retryDegenerationRecovery() {

@@ -1,6 +1,7 @@
 import { initComposerExtras } from '../composer/composer-extras.ts';
 import { initComposerTooltips } from '../composer/composer-tooltip.ts';
 import { ADD_MORE_MODELS, currentModel } from '../composer/model-options.ts';
+import { notePickedModel } from '../composer/selection/picked-model.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { ignoreSecondClicks } from '../ui/clicks.ts';
@@ -106,6 +107,7 @@ function chooseModel(hub: Hub, select: HTMLSelectElement): void {
   const model = hub.coerceModelForProvider(provider, wanted);
   // In one step: nobody may see the new provider with the old model.
   hub.updateModelSelection({ provider, model });
+  notePickedModel(hub);
   hub.applyDefaultAutoPlaytestForMode(hub.isUseQuorvexCreditsEnabled(), provider);
   select.value = model;
   hub.refreshReasoningOptions();

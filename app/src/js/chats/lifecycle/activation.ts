@@ -1,5 +1,6 @@
 /** Opening a chat, and what becomes of the one that is left. */
 import { joinPrompts } from '../../composer/prompt-drafts.ts';
+import { forgetPickedModel, isModelPickedFor } from '../../composer/selection/picked-model.ts';
 import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
@@ -145,29 +146,31 @@ export class ChatActivation {
   }
 
   /**
-   * The composer takes the chat's provider and model. Both are worked out first and applied once, so that a chat that
-   * needs no change is opened without one.
+   * The composer takes the chat's provider and model, or keeps those that the user has picked for it. Both are worked out
+   * first and applied once, so that a chat that needs no change is opened without one.
    */
   takeOverSelection(chat: Chat): void {
     const { hub } = this;
     const { choices } = accountOfChat(hub, chat.id);
-    const ownProvider = hub.getChatProvider(chat);
-    const ownModel = chat.model || hub.selectedModel || '';
+    const isPicked = isModelPickedFor(chat.id);
+    if (!isPicked) forgetPickedModel();
+    const ownProvider = hub.getChatProvider(isPicked ? null : chat);
+    const ownModel = (!isPicked && chat.model) || hub.selectedModel || '';
     if (!choices) {
       // Whether they fit the route is not for a guess to say.
       hub.selectModel(ownProvider, ownModel);
       return;
     }
     const managed = choices.useQuorvexCredits;
-    const migrated = managed && hub.migrateLegacyQuorvexCreditsChat(chat) !== null;
+    const migrated = managed && !isPicked && hub.migrateLegacyQuorvexCreditsChat(chat) !== null;
     const model = managed
       ? hub.coerceQuorvexCreditsModel(ownModel)
       : hub.coerceModelForProvider(ownProvider, ownModel);
     const provider = (managed && hub.getProviderForModel(model)) || ownProvider;
 
     hub.selectModel(provider, model);
-    // What stands in for an unreadable chat has nothing to save or commit.
-    if (isUnwritableChat(chat)) return;
+    // What stands in for an unreadable chat has nothing to save or commit, and a pick becomes the chat's with its next turn.
+    if (isPicked || isUnwritableChat(chat)) return;
     if (!migrated && chat.provider === provider && chat.model === model) return;
     chat.provider = provider;
     chat.model = model;

@@ -39,13 +39,7 @@ export function isClaudeFreshSessionActionReady(hub: Hub, chat: Chat, opId: stri
     provider === failed.provider &&
     (!failed.model || model === failed.model) &&
     useQuorvexCredits === (failed.useQuorvexCredits === true);
-  // The chat learns of a model picked in the composer only with its next turn.
-  const picked = hub.messageSender.getExecutionSelection(
-    chat,
-    hub.modelProvider ?? '',
-    hub.selectedModel ?? '',
-  );
-  return !isSuperseded && isAsItFailed(getFreshSessionResendSelection(hub, chat)) && isAsItFailed(picked);
+  return !isSuperseded && isAsItFailed(getFreshSessionResendSelection(hub, chat));
 }
 
 export function invalidateClaudeFreshSessionAction(hub: Hub, chatId: string): void {

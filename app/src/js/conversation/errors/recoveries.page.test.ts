@@ -159,6 +159,19 @@ test.each([
   expect(sent()).toEqual(['one']);
 });
 
+test('a retry runs on the model and the priority that the user has chosen since', async () => {
+  vi.stubGlobal('shellBridge', { getCodexCliStatus: () => ({ installed: true }), installCodexCli() {} });
+  hub.useQuorvexCredits = true;
+  chooseCodex();
+  type('one');
+  await pass(0);
+  failRoute();
+  hub.updateModelSelection({ model: 'gpt-6-astra' });
+  hub.setQuorvexCreditsRoutePriority('priority');
+  await pass(5000);
+  expect(turns()[1]).toMatchObject({ model: 'gpt-6-astra', quorvex_credit_route_priority: 'priority' });
+});
+
 test('a fresh session is offered while the request and its model are the latest', async () => {
   Object.assign(chat, { claudeSessionId: 'gone', hasHistory: true });
   const report = vi.fn();

@@ -5,6 +5,7 @@ import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
 import { CODEX_FREE_DEFAULT_MODEL } from '../../models/model-catalog.ts';
 import { refuseWhileEditing } from '../rewind/notices.ts';
+import { findChoice } from '../sending/execution.ts';
 
 interface ResentPrompt {
   content: string;
@@ -30,22 +31,15 @@ function promptToResend(timeline: readonly TimelineItem[]): ResentPrompt | null 
   return content || images.length > 0 ? { content, images, wasAnswered } : null;
 }
 
-function chooseExecution(hub: Hub, chat: Chat) {
-  const executionProvider = hub.getChatProvider(chat, hub.modelProvider ?? '');
-  const executionModel = hub.coerceModelForProvider(executionProvider, chat.model || hub.selectedModel || '');
-  return { executionProvider, executionModel };
-}
-
 export function getFreshSessionResendSelection(hub: Hub, chat: Chat): ExecutionSelection {
-  const { executionProvider, executionModel } = chooseExecution(hub, chat);
-  return hub.messageSender.getExecutionSelection(chat, executionProvider, executionModel);
+  const { provider, model } = findChoice(hub, chat);
+  return hub.messageSender.getExecutionSelection(chat, provider, model);
 }
 
 export function resendLastUserTurn(hub: Hub, chat: Chat, options: SendOptions = {}): boolean {
   const prompt = promptToResend(chat.timeline ?? []);
   if (!prompt) return false;
   return hub.messageSender.sendContentToChat(prompt.content, chat, true, prompt.images, {
-    ...chooseExecution(hub, chat),
     contentWhenResumed: prompt.wasAnswered ? 'Continue' : undefined,
     ...options,
   });
@@ -74,7 +68,7 @@ export function retryCodexPlanRestrictedFailureWithGpt56Terra(hub: Hub): boolean
   hub.selectModel('codex', model);
   hub.saveProjects();
   hub.renderProjectList();
-  return resendLastUserTurn(hub, chat, { executionModel: model, contentWhenResumed: undefined });
+  return resendLastUserTurn(hub, chat, { contentWhenResumed: undefined });
 }
 
 export function retryAfterProviderReauth(hub: Hub): boolean {

@@ -1,6 +1,7 @@
 /** What a turn runs on: the choice of provider and model, fitted to the route of its chat's account. */
 import type { ExecutionSelection, TurnExecution } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ProviderId } from '../../core/records.ts';
 import * as catalog from '../../models/model-catalog.ts';
 import type { TurnFields } from '../../protocol/frames.ts';
@@ -25,6 +26,15 @@ export function getExecutionSelection(
         displayProvider,
         useQuorvexCredits: false,
       };
+}
+
+/** On screen the composer's choice counts, elsewhere the chat's own. */
+export function findChoice(hub: Hub, chat: Chat): { provider: string; model: string } {
+  const own = isOnScreen(hub, chat.id) ? null : chat;
+  return {
+    provider: (own?.provider || hub.modelProvider) ?? '',
+    model: (own?.model || hub.selectedModel) ?? '',
+  };
 }
 
 /** Managed turns all run as Codex; the user sees whose model it is. */

@@ -50,6 +50,15 @@ function customPromptFor(hub: Hub, chat: Chat, project: Project | null): string 
   return texts.filter(Boolean).join('\n\n') || undefined;
 }
 
+/**
+ * The composer shows what its next prompt really runs on. This turn may run on another model: its prompt has waited in the
+ * queue while the user picked one.
+ */
+function fitComposer(hub: Hub, managed: boolean): void {
+  const next = getExecutionSelection(hub, managed, hub.modelProvider ?? '', hub.selectedModel ?? '');
+  if (hub.selectedModel !== next.model) hub.selectModel(getShownProvider(hub, next), next.model);
+}
+
 export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest): UnsentTurn {
   const { account, execution, messageIndex, images } = request;
   const route = { useQuorvexCredits: account.choices.useQuorvexCredits };
@@ -61,10 +70,7 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
     execution.model ?? hub.selectedModel ?? '',
   );
   const { provider, model, useQuorvexCredits } = selection;
-  // The composer shows what the visible chat really runs on.
-  if (isOnScreen(hub, chat.id) && hub.selectedModel !== model) {
-    hub.selectModel(getShownProvider(hub, selection), model);
-  }
+  if (isOnScreen(hub, chat.id)) fitComposer(hub, useQuorvexCredits);
 
   const lastProvider = hub.normalizeModelProvider(execution.historyProvider ?? (chat.provider || provider));
   const historyProvider = useQuorvexCredits && lastProvider === 'quorvex' ? 'codex' : lastProvider;

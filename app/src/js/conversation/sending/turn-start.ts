@@ -21,7 +21,7 @@ import { isSteerItem } from '../../timeline/turns/message-meta.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { measureTimeToFirstWrite, reportTurnStart } from '../telemetry/sent-turns.ts';
 import { closeStatus, endTurnHere } from '../turn-closing.ts';
-import { describeExecution, getExecutionSelection, getShownProvider } from './execution.ts';
+import { describeExecution, findChoice, getExecutionSelection, getShownProvider } from './execution.ts';
 import { describeImageOnlyPrompt } from './history.ts';
 import { KEY_REFUSED } from './key-check.ts';
 import type { ManagedRuntime } from './managed-runtime.ts';
@@ -228,13 +228,11 @@ export class TurnStart {
     hub.clearPlaytestState('stale panel in send');
   }
 
-  /** On screen the composer's choice counts, elsewhere the chat's own. */
   private selectExecution(chat: Chat, managed: boolean, options: SendOptions): ExecutionSelection {
-    const { hub } = this;
-    const own = isOnScreen(this.hub, chat.id) ? null : chat;
-    const provider = options.executionProvider ?? (own?.provider || hub.modelProvider) ?? '';
-    const model = options.executionModel ?? (own?.model || hub.selectedModel) ?? '';
-    return getExecutionSelection(hub, managed, provider, model);
+    const choice = findChoice(this.hub, chat);
+    const provider = options.executionProvider ?? choice.provider;
+    const model = options.executionModel ?? choice.model;
+    return getExecutionSelection(this.hub, managed, provider, model);
   }
 
   private showPrompt(content: string, chat: Chat, images: ImageAttachment[], options: SendOptions): void {
