@@ -324,6 +324,19 @@ test.each([
   },
 );
 
+test('deleted chats that don’t fit are not written out again and again', () => {
+  const deletedChats = Array.from({ length: 40 }, (_, index) =>
+    testChat(`deleted-${index}`, 1, { title: 'x'.repeat(50_000) }),
+  );
+  for (const deletedChat of deletedChats)
+    service.scheduleChatCommit({ chatId: deletedChat.id, reason: 'chat_delete', deletedChat });
+  const written = vi.spyOn(JSON, 'stringify');
+  schedule('a');
+  const lengths = written.mock.results.map(({ value }) => String(value).length);
+  expect(lengths.reduce((sum, length) => sum + length, 0)).toBeLessThan(4 * 524_288);
+  expect(Object.keys(stored())).toHaveLength(41);
+});
+
 test.each([
   [524_288, 1],
   [524_289, 0],

@@ -73,10 +73,33 @@ function roughLength(value: unknown, limit: number): number {
   return length;
 }
 
+/** A copy is measured once: with many of them, that takes longer than all else here. */
+const storedLengths = new WeakMap<Chat, number>();
+
 /** Infinite for a copy that no stored set has room for. */
-function storedLength(chat: Chat): number {
-  const limit = MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS;
-  return roughLength(chat, limit) > limit ? Number.POSITIVE_INFINITY : JSON.stringify(chat).length;
+function storedLength(copy: Chat): number {
+  let length = storedLengths.get(copy);
+  if (length === undefined) {
+    const limit = MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS;
+    length = roughLength(copy, limit) > limit ? Number.POSITIVE_INFINITY : JSON.stringify(copy).length;
+    storedLengths.set(copy, length);
+  }
+  return length;
+}
+
+interface MeasuredCopy {
+  chatId: string;
+  length: number;
+}
+
+const sumOf = (copies: readonly MeasuredCopy[]): number =>
+  copies.reduce((sum, { length }) => sum + length, 0);
+
+/** As many as there is room for, the smallest first. */
+function copiesThatFit(copies: readonly MeasuredCopy[], room: number): MeasuredCopy[] {
+  const kept = copies.toSorted((a, b) => a.length - b.length);
+  while (kept.length > 0 && sumOf(kept) > room) kept.pop();
+  return kept;
 }
 
 /**
@@ -87,16 +110,27 @@ export function storePendingCommits(
   storageKey: string,
   pending: ReadonlyMap<string, PendingChatCommit>,
 ): void {
-  const stored = Object.fromEntries(pending);
-  const copies = [...pending.values()]
-    .flatMap((record) => (record.deletedChat ? { record, length: storedLength(record.deletedChat) } : []))
-    .sort((a, b) => b.length - a.length);
-  for (const { record, length } of copies) {
-    if (Number.isFinite(length) && tryToStore(storageKey, stored)) return;
-    stored[record.chatId] = { ...record, deletedChat: null };
+  const withCopies = (kept: readonly MeasuredCopy[]) => {
+    const ids = new Set(kept.map(({ chatId }) => chatId));
+    const records = [...pending].map(([id, record]) => [
+      id,
+      ids.has(id) ? record : { ...record, deletedChat: null },
+    ]);
+    return Object.fromEntries(records);
+  };
+  const copies = [...pending].flatMap(([chatId, { deletedChat }]) =>
+    deletedChat ? { chatId, length: storedLength(deletedChat) } : [],
+  );
+  const room = MAX_STARTUP_PENDING_COMMIT_BLOB_CHARS - JSON.stringify(withCopies([])).length;
+  let kept = copiesThatFit(copies, room);
+  while (!tryToStore(storageKey, withCopies(kept))) {
+    if (kept.length === 0) {
+      console.warn(`${LOG_TAG} Local storage has no room for the pending commits`);
+      return;
+    }
+    // Nobody tells how much room is left, and each attempt writes out the whole set.
+    kept = copiesThatFit(kept, sumOf(kept) / 2);
   }
-  if (!tryToStore(storageKey, stored))
-    console.warn(`${LOG_TAG} Local storage has no room for the pending commits`);
 }
 
 function tryToStore(storageKey: string, records: object): boolean {

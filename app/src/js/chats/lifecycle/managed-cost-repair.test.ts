@@ -60,3 +60,21 @@ test.each([
   expect(request).toHaveBeenCalledOnce();
   expect(request.mock.calls[0]?.[0]).toContain('?turn_id=a%3Ab%3A1');
 });
+
+test.each([
+  ['a turn of long ago is asked about once', 1, 2, 1],
+  ['a turn that has just ended may still be charged', Date.now(), 2, 2],
+  ['a turn that the site doesn’t know yet stays open', 1, 0, 2],
+])('%s', async (_, timestamp, credits_charged, requests) => {
+  const closing = reply({ useQuorvexCredits: true, actionCost: 2, timestamp });
+  const chat = createTestChat({ timeline: [prompt, closing] });
+  const request = vi.fn<typeof fetch>(async () => Response.json({ credits_charged }));
+  vi.stubGlobal('fetch', request);
+  const repair = new ManagedCostRepair(createTestHub({ chats: [chat] }));
+  await repair.repairLatestManagedCreditsTurn(chat);
+  await repair.repairLatestManagedCreditsTurn(chat);
+  expect(request).toHaveBeenCalledTimes(requests);
+  closing.actionCost = 3;
+  await repair.repairLatestManagedCreditsTurn(chat);
+  expect(request, 'another cost is another turn').toHaveBeenCalledTimes(requests + 1);
+});

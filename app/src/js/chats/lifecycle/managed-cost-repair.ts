@@ -14,6 +14,8 @@ import { isReplyItem, opensTurn } from '../../timeline/turns/message-meta.ts';
 
 const BILLING_REPAIR_TIMEOUT_MS = 5000;
 const BILLING_REPAIR_EPSILON = 1e-6;
+/** So long after a chat's last word, the site has booked all that its turns have cost. */
+const LAST_CHARGE_MS = 60_000;
 
 export interface ManagedTurn {
   messageIndex: number;
@@ -40,6 +42,8 @@ export function findLatestManagedCreditsTurn({ timeline }: Pick<Chat, 'timeline'
 
 export class ManagedCostRepair {
   private readonly billingRepairInFlight = new Set<string>();
+  /** What a turn shows once the site has told its whole cost: such a turn isn't asked about again. */
+  private readonly settledCosts = new Map<string, number>();
 
   constructor(private readonly hub: Hub) {}
 
@@ -49,11 +53,16 @@ export class ManagedCostRepair {
     const apiKey = accountOfChat(this.hub, chat.id).key;
     if (!turn || !apiKey) return false;
     const turnId = `${chat.id}:${turn.messageIndex}`;
-    if (this.billingRepairInFlight.has(turnId)) return false;
+    if (this.settledCosts.get(turnId) === turn.storedCost || this.billingRepairInFlight.has(turnId))
+      return false;
     this.billingRepairInFlight.add(turnId);
     try {
       const charged = await this.askForCharge(turnId, apiKey);
-      return this.raise(chat, turn.messageIndex, charged);
+      const isRaised = this.raise(chat, turn.messageIndex, charged);
+      const shown = findLatestManagedCreditsTurn(chat);
+      const isSettled = charged > 0 && shown?.messageIndex === turn.messageIndex && this.isLongOver(chat);
+      if (isSettled) this.settledCosts.set(turnId, shown.storedCost);
+      return isRaised;
     } catch (error) {
       const tookTooLong = error instanceof Error && error.name === 'TimeoutError';
       if (!tookTooLong) console.warn('[BILLING] Could not repair the latest managed credits label:', error);
@@ -61,6 +70,11 @@ export class ManagedCostRepair {
     } finally {
       this.billingRepairInFlight.delete(turnId);
     }
+  }
+
+  private isLongOver({ id, timeline }: Chat): boolean {
+    const lastWordAt = timeline?.at(-1)?.timestamp ?? 0;
+    return !this.hub.store.isChatProcessing(id) && Date.now() - lastWordAt > LAST_CHARGE_MS;
   }
 
   private async askForCharge(turnId: string, apiKey: string): Promise<number> {
