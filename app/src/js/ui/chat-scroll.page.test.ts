@@ -105,3 +105,15 @@ test('a text input grows with its content, then scrolls', () => {
   autoResizeTextarea(input);
   expect(input.style).toMatchObject({ height: '200px', overflowY: 'auto' });
 });
+
+test('a text input shows all its lines when its place gets narrower', async () => {
+  const font = { padding: '0', border: '0', width: '100%', font: '12px/16px monospace' };
+  const input = el('textarea', { rows: 1, value: 'word '.repeat(20), style: font });
+  const place = el('div', { style: { width: '400px' } }, input);
+  document.body.append(place);
+  autoResizeTextarea(input);
+  const before = input.clientHeight;
+  place.style.width = '200px';
+  await expect.poll(() => input.clientHeight).toBeGreaterThan(before);
+  expect(input.scrollHeight).toBe(input.clientHeight);
+});

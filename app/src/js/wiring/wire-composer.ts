@@ -39,7 +39,6 @@ function wireInput(hub: Hub): void {
     hub.slashCommandManager.updateForInput(input.value);
     hub.messageSender.updateButton();
   });
-  window.addEventListener('resize', () => hub.autoResizeTextarea(input));
   input.addEventListener('keydown', (event) => onComposerKey(hub, event));
   input.addEventListener('paste', (event) => hub.handleComposerPaste(event));
   input.addEventListener('focus', () => hub.maybePrewarmActiveCodexSession());

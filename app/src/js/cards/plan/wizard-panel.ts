@@ -97,8 +97,7 @@ export function renderComposerWizard(
     forward.disabled = !isAnswerable(draft);
   }
   refresh();
-  // It has a height only once it is in the page.
-  if (!otherField.hidden) requestAnimationFrame(() => autoResizeTextarea(otherField));
+  if (!otherField.hidden) autoResizeTextarea(otherField);
 
   return el(
     'section',

@@ -4,12 +4,19 @@ import { closestToTarget, el, findById } from '../../ui/dom.ts';
 import { renderChatCard, renderProjectCard } from './hover-card-content.ts';
 
 const CLOSE_MS = 150;
+/** Long enough to read the card. Then a pointer that was left lying there no longer covers the chat. */
+const REST_MS = 5000;
 const COLLISION_PADDING_PX = 5;
 /** The card overlaps the sidebar a little. */
 const SIDE_OFFSET_PX = -2;
 
 function rowOf(event: Event): HTMLElement | null {
   return closestToTarget(event, '.chat-item, .project-header');
+}
+
+/** The row's element is another one after each redraw of the sidebar. */
+function idOf(row: HTMLElement): string | undefined {
+  return row.dataset.chatId ?? row.closest<HTMLElement>('[data-project-id]')?.dataset.projectId;
 }
 
 function isRenamed(row: HTMLElement): boolean {
@@ -23,6 +30,10 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
   private isOpen = false;
   private isFollowing = false;
   private closeTimer: ReturnType<typeof setTimeout> | undefined;
+  private restTimer: ReturnType<typeof setTimeout> | undefined;
+  private pointer = '';
+  /** Was pressed, typed over or read: its card comes back once the pointer has been elsewhere. */
+  private dismissedId: string | undefined;
 
   constructor(private readonly hub: Hub) {}
 
@@ -33,22 +44,40 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     document.body.append(card);
     this.card = card;
 
-    scroller.addEventListener('pointerover', (event) => this.onPointerOver(rowOf(event)));
+    scroller.addEventListener('pointerover', (event) => {
+      // Redrawn rows come in under a pointer that rests.
+      if (this.hasMoved(event)) this.onPointerOver(rowOf(event));
+    });
+    scroller.addEventListener('pointermove', (event) => {
+      if (this.hasMoved(event) && this.isOpen) this.awaitRest();
+    });
     scroller.addEventListener('pointerleave', ({ relatedTarget }) => {
+      this.dismissedId = undefined;
+      this.pointer = '';
       const intoCard = relatedTarget instanceof Node && card.contains(relatedTarget);
       if (!intoCard && !this.isSorting()) this.hide();
     });
+    card.addEventListener('pointerenter', () => clearTimeout(this.restTimer));
     card.addEventListener('pointerleave', ({ relatedTarget }) => {
       const intoRow = relatedTarget instanceof Node && this.row?.contains(relatedTarget);
       if (!intoRow) this.hide();
     });
     scroller.addEventListener('pointerdown', (event) => this.onPress(event));
     scroller.addEventListener('scroll', () => this.hide({ instant: true }), { passive: true });
+    document.addEventListener('keydown', () => this.dismiss({ instant: true }));
     window.addEventListener('blur', () => this.hide({ instant: true }));
     card.addEventListener('click', (event) => this.onCardClick(event));
   }
 
+  private hasMoved({ clientX, clientY }: PointerEvent): boolean {
+    const before = this.pointer;
+    this.pointer = `${clientX} ${clientY}`;
+    return this.pointer !== before;
+  }
+
   private onPointerOver(row: HTMLElement | null): void {
+    if (row && idOf(row) === this.dismissedId) return;
+    this.dismissedId = undefined;
     if (!row) {
       if (this.row) this.hide();
       return;
@@ -65,7 +94,21 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     const onButton = closestToTarget(event, 'button') !== null;
     const holdsFolder = event.button === 0 && !onButton && row?.matches('.project-header') === true;
     if (holdsFolder && this.isOpen && row === this.row) this.follow();
-    else this.hide({ instant: true });
+    else {
+      this.dismissedId = row ? idOf(row) : undefined;
+      this.hide({ instant: true });
+    }
+  }
+
+  private awaitRest(): void {
+    clearTimeout(this.restTimer);
+    this.restTimer = setTimeout(() => this.dismiss(), REST_MS);
+  }
+
+  private dismiss(how?: { instant: boolean }): void {
+    if (!this.row || this.isSorting()) return;
+    this.dismissedId = idOf(this.row);
+    this.hide(how);
   }
 
   private onCardClick(event: MouseEvent): void {
@@ -96,6 +139,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     this.isOpen = true;
     card.replaceChildren(...this.describe(row));
     this.place(row, isVisible);
+    this.awaitRest();
   }
 
   private describe(row: HTMLElement): HTMLElement[] {
@@ -133,6 +177,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     const { card } = this;
     this.row = null;
     this.isOpen = false;
+    clearTimeout(this.restTimer);
     if (!card || card.classList.contains('hidden')) return;
     clearTimeout(this.closeTimer);
     card.classList.toggle('is-instant', instant);
