@@ -90,3 +90,25 @@ test('a computer that has none gets them from the site, and its older helper get
     'tycoon-balance',
   ]);
 });
+
+test('a switch on a computer that has slept leaves the skill that another one has written since', async () => {
+  const site = async (method: 'GET' | 'PUT', body?: object) => {
+    const headers = { Authorization: `Bearer ${run.peers.accountKey}`, 'Content-Type': 'application/json' };
+    const address = `${run.peers.services.prod.site}/api/skills`;
+    return (await fetch(address, { method, headers, body: JSON.stringify(body) })).json();
+  };
+  await run.page.evaluate('app.skillsManager.pushToSite()');
+  const doc = await site('GET');
+  const written = { slug: 'desktop', name: 'Desktop', description: 'New.', files: { 'SKILL.md': 'New.' } };
+  await site('PUT', {
+    ...doc,
+    updated_at: new Date().toISOString(),
+    skills: [...doc.skills.filter(({ slug }: { slug: string }) => slug !== 'naming'), written],
+  });
+  await run.page.evaluate('app.skillsManager.setEnabled("doors", true)');
+  const held = async () =>
+    (await site('GET')).skills.map(({ slug, enabled }: Record<string, unknown>) => [slug, enabled]);
+  await expect.poll(held).toContainEqual(['doors', true]);
+  expect(await held()).toContainEqual(['desktop', true]);
+  expect(JSON.stringify(await held())).not.toContain('naming');
+});

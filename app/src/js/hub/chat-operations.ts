@@ -112,7 +112,7 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     button.append(ripple);
   },
   returnToLoginScreen(provider, { forceProviderAuth = false, openLogin = false } = {}) {
-    this.closeSettings();
+    this.settings.leave();
     const target = this.normalizeModelProvider(
       provider ?? this.getChatProvider(this.activeChat, this.modelProvider ?? ''),
     );

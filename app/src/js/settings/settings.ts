@@ -275,7 +275,7 @@ export class Settings implements SettingsApi {
 
   /** The first-run screens take over from here. */
   openAdvancedInputSetup(): void {
-    this.close();
+    this.leave();
     void this.hub.setupFlow.showAdvancedInputSetup();
   }
 

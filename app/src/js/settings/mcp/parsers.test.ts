@@ -8,9 +8,11 @@ test.each([
   ['  ', []],
 ])('the line %s has the words %j', (line, words) => expect(parseCommandLine(line)).toEqual(words));
 
-test('a formatted line gives its words back, but for double quotes', () => {
-  const line = formatCommandLine('my tool', ['', "it's", 'say "hi"']);
-  expect(parseCommandLine(line)).toEqual(['my tool', '', "it's", "say 'hi'"]);
+test('a formatted line gives its words back', () => {
+  const words = ['my tool', '', "it's", '{"a": 1}', `"it's"`, 'C:\\x'];
+  const line = formatCommandLine('my tool', words.slice(1));
+  expect(line).toBe(`"my tool" "" "it's" '{"a": 1}' '"'"it's"'"' C:\\x`);
+  expect(parseCommandLine(line)).toEqual(words);
 });
 
 test('lines are split at their first separator; those without a key are passed over', () => {

@@ -16,10 +16,16 @@ export function parseCommandLine(line: string): string[] {
   return (line.trim().match(WORD) ?? []).map((word) => word.replace(QUOTED, '$1$2'));
 }
 
+/** There are no escapes, so a double quote stands between single ones. */
+function quoteWord(word: string): string {
+  if (!/^$|[\s"']/.test(word)) return word;
+  if (!word.includes('"')) return `"${word}"`;
+  if (!word.includes("'")) return `'${word}'`;
+  return word.replace(/"+|[^"]+/g, (piece) => (piece.startsWith('"') ? `'${piece}'` : `"${piece}"`));
+}
+
 export function formatCommandLine(command: string, args: readonly string[]): string {
-  return [command, ...args]
-    .map((word) => (/^$|[\s"']/.test(word) ? `"${word.replaceAll('"', "'")}"` : word))
-    .join(' ');
+  return [command, ...args].map(quoteWord).join(' ');
 }
 
 export function parseKeyValueLines(text: string, separator: Separator): Record<string, string> {

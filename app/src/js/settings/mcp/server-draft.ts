@@ -75,7 +75,7 @@ export function draftOf({ original, preset }: EditSubject): ServerDraft {
   };
 }
 
-// The formatters lose double quotes and blanks, so what still stands there as it was shown keeps the record's own value.
+// The fields lose line breaks and the blanks around values, so what still stands there as it was shown keeps the record's own value.
 
 /** Of words that look alike, each is taken in its turn. */
 function readWords(line: string, own: readonly string[]): string[] {
