@@ -56,7 +56,10 @@ export function compactDiffTimelineItem(item: TimelineItem): boolean {
  * Forgets the oldest rollback entries, by whole turns: half a turn would take files back to its middle. The newest turn
  * stays, however many edits it has. True when any went.
  */
-export function enforceDiffRollbackCap(chat: Pick<Chat, 'diffs'>, cap = DIFF_ROLLBACK_CAP): boolean {
+export function enforceDiffRollbackCap(
+  chat: Pick<Chat, 'diffs' | 'scriptChanges'>,
+  cap = DIFF_ROLLBACK_CAP,
+): boolean {
   const { diffs } = chat;
   let evicted = 0;
   while (diffs.length - evicted > cap) {
@@ -67,7 +70,27 @@ export function enforceDiffRollbackCap(chat: Pick<Chat, 'diffs'>, cap = DIFF_ROL
     evicted = next;
   }
   if (evicted === 0) return false;
-  diffs.splice(0, evicted);
+  keepNewestChanges(chat, diffs.splice(0, evicted));
   console.log(`[DIFF STORAGE] Evicted ${evicted} oldest rollback diff entries (cap ${cap})`);
   return true;
+}
+
+/** A revert in another chat must still know what stands in the scripts. */
+function keepNewestChanges(
+  chat: Pick<Chat, 'diffs' | 'scriptChanges'>,
+  forgotten: readonly DiffRollbackEntry[],
+): void {
+  const isLater = new Set(chat.diffs.map(({ scriptPath }) => scriptPath));
+  const inStudio = forgotten.filter((entry) => !entry.isFileSync && !isLater.has(entry.scriptPath));
+  const newest = new Map(inStudio.map((entry) => [entry.scriptPath, entry]));
+  for (const { scriptPath, originalContent, editedContent, timestamp = 0 } of newest.values()) {
+    const { scriptChanges = [] } = chat;
+    const known = scriptChanges.filter((change) => change.scriptPath === scriptPath);
+    if (known.some((change) => change.timestamp > timestamp)) continue;
+    const before = known[0]?.before ?? originalContent;
+    chat.scriptChanges = [
+      ...scriptChanges.filter((change) => !known.includes(change)),
+      { scriptPath, before, after: editedContent, timestamp },
+    ];
+  }
 }

@@ -6,6 +6,7 @@ import { projectsFromStorageManifest, serializeManifest } from '../../chats/stor
 import { StorePaths } from '../../chats/storage/store-paths.ts';
 import type { Chat, ScriptText, UserItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
+import { enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { applyBackup, cutAfter, discardBackup, findMessage } from './edit-backup.ts';
@@ -21,6 +22,8 @@ class World {
   text: ScriptText = '0';
   fileWrites = 0;
   edgeAnswers = true;
+  /** What happens while a revert saves its backup. */
+  meanwhile = async (): Promise<void> => {};
   private readonly files = new Map<string, string>();
   private hub: TestHub = createTestHub({ chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })] });
 
@@ -31,6 +34,7 @@ class World {
   }
 
   private connect(): void {
+    this.hub.projectManager.syncManager.flushLocalSave = () => this.meanwhile();
     this.hub.diffPreview = new DiffPreview(this.hub);
     this.hub.diffPreview.restoreScriptViaEdge = async (_path, text) => {
       if (this.edgeAnswers) this.text = text;
@@ -78,6 +82,14 @@ class World {
     const { scriptPath, originalContent: before, editedContent: after } = edit;
     if (!isFileSync) noteInOpenEdits(this.hub, chat, { scriptPath, before, after, timestamp: Date.now() });
     this.text = text;
+  }
+
+  /** So many edits of other scripts that the older ones are given up. */
+  async workOn(id: ChatId): Promise<void> {
+    const chat = await this.open(id);
+    const edit = { scriptPath: 'game.Other', originalContent: '', editedContent: '', chatMessageIndex: 1 };
+    chat.diffs.push(...Array.from({ length: 200 }, () => ({ ...edit, timestamp: Date.now() })));
+    enforceDiffRollbackCap(chat);
   }
 
   /** Without a revert. */
@@ -169,7 +181,13 @@ async function play(world: World, story: string): Promise<string[]> {
     else if (who === 'restart') world.restart();
     else if (who === 'edge') world.edgeAnswers = verb === 'answers';
     else if (verb === 'writes') await world.write(id, text.replace('LONG', LONG));
-    else if (verb === 'reverts') told.text = await world.revert(id, Number(text));
+    else if (verb === 'works') await world.workOn(id);
+    else if (verb === 'will') {
+      world.meanwhile = async () => {
+        world.meanwhile = async () => {};
+        await world.write(id, text);
+      };
+    } else if (verb === 'reverts') told.text = await world.revert(id, Number(text));
     else if (verb === 'rewinds') await world.rewind(id);
     else if (verb === 'is') world.delete(id);
     else if (verb === 'cancels') told.text = await world.cancel(id);
@@ -210,6 +228,23 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
     '3',
     'b reverts',
   ],
+  [
+    GAME,
+    'a writes 1, b writes 2, b works on, b writes 3, b works on, a reverts, a cancels',
+    '3',
+    'a reverts',
+  ],
+  [GAME, 'a writes 1, b writes 2, b works on, restart, a reverts, restart, a cancels', '2', 'a reverts'],
+  // It comes while a revert or its undoing is on its way
+  [GAME, 'a writes 1, b will 2, a reverts, a cancels', '2', 'a reverts'],
+  [GAME, 'a writes 1, a reverts, b will 2, a cancels', '2', 'a cancels'],
+  [
+    GAME,
+    'a writes 1, a writes 2, a reverts 1, b will 3, a reverts 0, a cancels',
+    '3',
+    'a reverts 0, a cancels',
+  ],
+  [FILE, 'a writes 1, b will 2, a reverts, a cancels', '2', 'a reverts'],
   // A second revert that fails, or finds again what the first had found
   [
     GAME,

@@ -71,10 +71,11 @@ export async function restoreWorkspaceDiffsToOriginal(
   if (inStudio.length > 0) await loadOtherChats(hub, chat, inStudio);
 
   const writes = new Map<string, Write>();
-  const reverts = { ...backup.reverts };
+  const earlierReverts = backup.reverts ?? {};
+  const reverts = { ...earlierReverts };
   for (const [key, entry] of firstEdits) {
     const standing = await findScript(hub, chat, entry);
-    const earlier = backup.reverts?.[key];
+    const earlier = earlierReverts[key];
     const texts = decideRevert({
       standing,
       before: entry.isFileSync && entry.originalContent === '' ? null : entry.originalContent,
@@ -97,6 +98,14 @@ export async function restoreWorkspaceDiffsToOriginal(
 
   if (firstEdits.size === 0) console.log('[REWIND] No diffs to revert');
   for (const [key, write] of writes) {
+    const standing = await findScript(hub, chat, write.entry);
+    if (standing?.text !== write.from) {
+      // Changed while the backup was saved or other scripts were written: nobody's work to take back.
+      const earlier = earlierReverts[key];
+      if (earlier) reverts[key] = earlier;
+      else delete reverts[key];
+      continue;
+    }
     if (!(await writeScript(hub, chat, apiKey, write))) continue;
     write.revert.replaced = undefined;
     backup.unrestoredScripts = backup.unrestoredScripts.filter((other) => other !== key);
