@@ -138,6 +138,19 @@ test.each([
   expect(willQuit).toHaveBeenCalled();
 });
 
+test('the application ends only once the chats that a page has left behind are written', async () => {
+  await start();
+  vi.useRealTimers();
+  const [window] = platform.windows;
+  const chat = join(newFolder(), 'chat.json');
+  const ended = new Promise((resolve) => platform.app.on('will-quit', () => resolve(existsSync(chat))));
+  void platform.request('write-file', [chat, '{}']);
+  if (window) window.webContents.destroyed = true;
+  window?.close();
+  platform.app.emit('window-all-closed');
+  expect(await ended).toBe(true);
+});
+
 test('a window whose page is gone closes at once', async () => {
   await start();
   for (const window of platform.windows) window.webContents.destroyed = true;

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
 import { type AppRun, startRun } from './app-kit.ts';
+import { findProcesses } from './processes.ts';
 import { say } from './turn-steps.ts';
 
 const SWITCHES: HelperSwitches = { turns: [{ prompt: 'gem', steps: [say('Gems too.')] }] };
@@ -114,6 +115,24 @@ test.each([
   await end();
   await run.waitForText(how, '#chat-list');
   expect(await stored(`${projectId}/chats/${chatId}.json`)).toContain(how);
+});
+
+test('a reply on screen is still there after everything was killed in the middle of its turn', async () => {
+  await run.setSwitches({ turns: [{ steps: [say('I am at it.'), { until: 'stop' }] }] });
+  await run.ask('many gems');
+  await run.waitForText('I am at it.');
+  // What the prompt has asked to be saved is saved, so that the reply has to ask for itself.
+  await run.page.waitForFunction('!app.projectManager.syncManager.saves.isPending');
+  const chatId = await openChatId();
+  const reply = { type: 'agent_text', session_id: chatId, content: '{"text":"Half of them."}' };
+  await run.page.evaluate(`app.messageHandler.handle(${JSON.stringify(reply)})`);
+  const file = `${await run.page.evaluate('app.activeProjectId')}/chats/${chatId}.json`;
+  await vi.waitFor(async () => expect(await stored(file)).toContain('Half of them.'));
+  await endAndStart(() => {
+    for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
+  });
+  await run.waitForText('Half of them.');
+  await run.setSwitches(SWITCHES);
 });
 
 test('a chat that a hanging helper hasn’t taken is kept when the application is told to end', async () => {

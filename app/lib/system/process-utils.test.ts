@@ -2,6 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { findFreePort } from '../../../peers/shared/free-port.ts';
+import type { HostMessageBoxOptions } from '../../platform/host-platform.ts';
 import { findListener, handleExistingInstance } from './process-utils.ts';
 
 const KILL = { response: 0 };
@@ -58,9 +59,13 @@ describe.skipIf(spawnSync('lsof', ['-v']).error)('a process on the port of the h
     expect(kill).not.toHaveBeenCalled();
   });
 
-  test('stays when the user prefers to exit', async () => {
+  test.each([
+    ['prefers to exit', async () => EXIT],
+    // The system then answers with the button that the question names for it, else with the first.
+    ['closes the question', async ({ cancelId = 0 }: HostMessageBoxOptions) => ({ response: cancelId })],
+  ])('stays when the user %s', async (_name, answer) => {
     await occupy();
-    dialog.showMessageBox.mockResolvedValue(EXIT);
+    dialog.showMessageBox.mockImplementation(answer);
     expect(await handleExistingInstance(port, dialog)).toBe(false);
     expect(other?.kill(0)).toBe(true);
     expect(other?.signalCode).toBeNull();

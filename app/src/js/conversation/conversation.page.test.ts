@@ -1,5 +1,6 @@
 /** Sender and handler together, from the composer to the frames that the helper answers with. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { enterProject } from '../chats/projects/active-project.ts';
 import type { SetupResult } from '../core/contracts/setup.ts';
 import type { Chat } from '../core/records.ts';
 import type { TurnEnded } from '../core/turn-events.ts';
@@ -94,6 +95,26 @@ test('a prompt titles its chat, runs, is steered, and its end releases one waiti
   expect(hub.frames[2]).toMatchObject({ message_index: 3 });
   expect(queued()).toEqual(['then that']);
   expect(hub.isChatProcessing('a')).toBe(true);
+});
+
+test('the open chat works in its own project, and other apps in the active one', () => {
+  const project = { expanded: true, createdAt: 1 };
+  hub.projects = ['own', 'active'].map((id, index) => ({
+    ...project,
+    id,
+    name: id,
+    chats: index === 0 ? [a] : [b],
+    workingDir: `/games/${id}`,
+    apiKey: `${id}-key`,
+  }));
+  hub.accounts.change('own-key', { useQuorvexCredits: false });
+  enterProject(hub, 'active');
+  type('build');
+  hub.setAddQuorvexMCPServerEnabled(true);
+  expect(hub.frames).toMatchObject([
+    { session_id: 'a', api_key: 'own-key', project_dir: '/games/own' },
+    { type: 'set_add_quorvex_mcp_server', api_key: 'active-key' },
+  ]);
 });
 
 test('a steer takes the running step along, and none that an earlier turn left open', () => {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { seedReasoningLevels } from './seed.ts';
+import { seedModel, seedReasoningLevels } from './seed.ts';
 
 afterEach(() => localStorage.clear());
 
@@ -14,4 +14,10 @@ test.each([
   }
   const { own, managed } = seedReasoningLevels(null);
   expect([own['gpt-6.1-sol'], managed['gpt-6.1-sol']]).toEqual([level, level]);
+});
+
+test('a profile that was saved under a model’s former name keeps the model', () => {
+  localStorage.setItem('quorvex_selected_model', 'gpt-5.6-luna');
+  expect(seedModel('codex')).toBe('gpt-6-luna');
+  expect(localStorage.getItem('quorvex_selected_model')).toBe('gpt-6-luna');
 });
