@@ -290,3 +290,37 @@ test('choices are asked for while a user waits, and choosing a route settles it'
   await vi.advanceTimersByTimeAsync(1);
   expect(await askedAgain).toBe(true);
 });
+
+test('a switch of the route that the end of the page has cut off goes out again, and an older answer can’t undo it', async () => {
+  request.mockReturnValue(new Promise(() => {}));
+  hub.recordAiModeUserChoice(true);
+  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
+  sync.saveRoute(true);
+  toggle();
+  const { autoPlaytest } = hub;
+  await vi.waitFor(() => expect(written()).toHaveLength(1));
+
+  vi.setSystemTime(Date.now() + 3_600_000);
+  sync = new AccountsInUse(hub, new AccountBalanceCounter(hub));
+  request.mockClear();
+  const held = { use_quorvex_credits: false, autoPlaytest: !autoPlaytest };
+  let tellOld = () => {};
+  const toldOld = new Promise<void>((resolve) => {
+    tellOld = resolve;
+  });
+  request.mockImplementation(async (_url, init) => {
+    const old = { ...held };
+    if (init?.method !== 'PUT') {
+      await toldOld;
+      return answer({ settingsValues: old });
+    }
+    const { key, value, ...change } = JSON.parse(String(init.body));
+    return answer({ settingsValues: { ...Object.assign(held, key ? { [key]: value } : change) } });
+  });
+  const loading = sync.load({ refreshManagedCredits: false });
+  await vi.waitFor(() => expect(held).toEqual({ use_quorvex_credits: true, autoPlaytest }));
+  await vi.waitFor(() => expect(hub.accounts.choicesOf('test-key')?.routeChoice?.isUnsaved).toBe(false));
+  tellOld();
+  await loading;
+  expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, autoPlaytest]);
+});

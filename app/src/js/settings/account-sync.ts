@@ -2,7 +2,7 @@
  * Two choices belong to an account and follow the user from one machine to the next: automatic playtests and the route.
  * What comes in, from edge or user, goes to its own account, whichever is on screen. Its source decides how far it counts.
  */
-import { isOlderThanChoice } from '../composer/selection/ai-mode-choice.ts';
+import { chooseRouteNow, isOlderThanChoice } from '../composer/selection/ai-mode-choice.ts';
 import type { AccountSettingsValues } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
@@ -22,8 +22,8 @@ export interface LoadOptions {
 /** A switch of the user. */
 interface Choice {
   value: boolean;
-  /** Its place among the user's switches. */
-  number: number;
+  /** Its place among the user's switches; null for a route that leaves Auto Playtest as it is. */
+  number: number | null;
 }
 
 /** The settings of an edge answer, under their newer or their older name. */
@@ -139,10 +139,9 @@ export class AccountSync {
     const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
     // The edge may answer before it has a switch that is still on its way.
     const isWriting = this.autoPlaytestWriter.isWriting || this.routeWriter.isWriting;
-    // One that the end of the page has cut off goes out again.
     const isUnsaved = this.choices?.isAutoPlaytestUnsaved === true;
     const choicesBefore = isWriting || isUnsaved ? null : this.autoPlaytestChoices;
-    if (isUnsaved && !isWriting) this.saveAutoPlaytest();
+    if (!isWriting) this.saveAgain();
     try {
       const payload = await fetchAccount(`${edgeUrlForApiKey(hub, key)}/settings`, key, signal);
       if (payload === null) return;
@@ -190,6 +189,17 @@ export class AccountSync {
     void this.routeWriter.push({ value, number });
   }
 
+  /** What the edge has refused, or the end of the page has cut off. */
+  private saveAgain(): void {
+    const { choices, key } = this;
+    if (choices?.isAutoPlaytestUnsaved) this.saveAutoPlaytest();
+    if (!choices?.routeChoice?.isUnsaved) return;
+    const { value } = choices.routeChoice;
+    // As if chosen now: the edge may yet answer with what it held before.
+    this.hub.accounts.change(key, { routeChoice: { ...chooseRouteNow(value), isUnsaved: true } });
+    void this.routeWriter.push({ value, number: null });
+  }
+
   /** The edge is known to hold this route. */
   private noteRouteSaved(value: boolean): void {
     const chosen = this.choices?.routeChoice;
@@ -198,7 +208,7 @@ export class AccountSync {
   }
 
   /** The edge has Auto Playtest as the switch of this number left it, or has refused it. */
-  private noteAutoPlaytestSettled(number: number): void {
+  private noteAutoPlaytestSettled(number: number | null): void {
     if (number === this.autoPlaytestChoices)
       this.hub.accounts.change(this.key, { isAutoPlaytestUnsaved: false });
   }
