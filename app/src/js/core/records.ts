@@ -208,6 +208,8 @@ export interface ErrorItem extends TimelineBase {
   ctaProvider?: ProviderId;
   freshSessionOp?: FreshSessionRequest;
   freshSessionStale?: boolean;
+  /** Of the prompt whose request has failed: a steer that was turned away may stand between it and the card. */
+  promptId?: string;
   /** What failed was a compact, and so is its retry. */
   failedCompact?: boolean;
 }
@@ -526,6 +528,8 @@ export interface QueuedPrompt {
   executionProvider?: ProviderId;
   executionModel?: string;
   userBubbleVariant?: string;
+  /** Of its item, when it stands in the timeline already. */
+  promptId?: string;
   /** Written by the application, not by the user. */
   isAutomatic?: boolean;
   queuedAt: number;

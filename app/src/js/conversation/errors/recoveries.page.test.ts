@@ -172,6 +172,50 @@ test('a retry runs on the model and the priority that the user has chosen since'
   expect(turns()[1]).toMatchObject({ model: 'gpt-6-astra', quorvex_credit_route_priority: 'priority' });
 });
 
+test('the request that failed is sent again with its pictures, then the steer that was turned away, once', async () => {
+  const images = [{ mime_type: 'image/png', data: 'iVBORw0KGgo=' }];
+  hub.messageSender.sendContent('zero');
+  finish();
+  hub.messageSender.sendContent('one', false, images);
+  type('and a door');
+  type('and a roof');
+  failRoute();
+  for (const request_id of ['steer-1', 'steer-2']) {
+    receive({ type: 'steer_rejected', request_id, queue_for_next_turn: true });
+  }
+  await pass(5000);
+  say('Built it.');
+  finish();
+  await pass(600);
+  finish();
+  expect(turns().slice(2)).toMatchObject([
+    { prompt: 'one', images, message_index: 2 },
+    { prompt: 'and a door', message_index: 3 },
+    { prompt: 'and a roof', message_index: 4 },
+  ]);
+  const messages = turns().map(
+    (frame) => 'messages' in frame && frame.messages?.map(({ content }) => content),
+  );
+  expect(messages.slice(2)).toEqual([
+    ['zero', 'one'],
+    ['zero', 'one', 'and a door', 'Built it.'],
+    ['zero', 'one', 'and a door', 'and a roof', 'Built it.'],
+  ]);
+});
+
+test('the buttons of a failure are off once a newer prompt was sent, also after a redraw', () => {
+  chooseCodex();
+  type('one');
+  fail('This model is not supported when using Codex with a ChatGPT account');
+  degenerate();
+  type('two');
+  finish();
+  const states = () => [button('Use GPT 5.6 Terra'), button('Retry now')].map((retry) => retry?.disabled);
+  expect(states()).toEqual([true, true]);
+  hub.renderMessages();
+  expect(states()).toEqual([true, true]);
+});
+
 test('a fresh session is offered while the request and its model are the latest', async () => {
   Object.assign(chat, { claudeSessionId: 'gone', hasHistory: true });
   const report = vi.fn();

@@ -4,10 +4,12 @@ import type { Hub } from '../../core/hub.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
 import { CODEX_FREE_DEFAULT_MODEL } from '../../models/model-catalog.ts';
+import { findNewestRequest } from '../../timeline/turns/requests.ts';
 import { refuseWhileEditing } from '../rewind/notices.ts';
 import { findChoice } from '../sending/execution.ts';
 
 interface ResentPrompt {
+  promptId?: string;
   content: string;
   images: ImageAttachment[];
   /** The agent had begun to answer it. */
@@ -15,20 +17,15 @@ interface ResentPrompt {
 }
 
 function promptToResend(timeline: readonly TimelineItem[]): ResentPrompt | null {
-  const index = timeline.findLastIndex(({ type }) => type === 'user');
-  const since = timeline.slice(index + 1);
-  // A compact leaves no prompt of its own, and the one before it has had its answer.
-  if (since.some((item) => item.type === 'error' && item.failedCompact)) {
-    return { content: '/compact', images: [], wasAnswered: false };
-  }
-  const prompt = timeline[index];
-  if (prompt?.type !== 'user') return null;
+  const { prompt, isFailedCompact, since } = findNewestRequest(timeline);
+  if (isFailedCompact) return { content: '/compact', images: [], wasAnswered: false };
+  if (!prompt) return null;
   const content = readText(prompt.content);
   const images = prompt.images ?? [];
   const wasAnswered = since.some(
     (item) => (item.type === 'assistant' || item.type === 'emit') && readTrimmedText(item.content) !== '',
   );
-  return content || images.length > 0 ? { content, images, wasAnswered } : null;
+  return content || images.length > 0 ? { promptId: prompt.id, content, images, wasAnswered } : null;
 }
 
 export function getFreshSessionResendSelection(hub: Hub, chat: Chat): ExecutionSelection {
@@ -40,6 +37,7 @@ export function resendLastUserTurn(hub: Hub, chat: Chat, options: SendOptions = 
   const prompt = promptToResend(chat.timeline ?? []);
   if (!prompt) return false;
   return hub.messageSender.sendContentToChat(prompt.content, chat, true, prompt.images, {
+    promptId: prompt.promptId,
     contentWhenResumed: prompt.wasAnswered ? 'Continue' : undefined,
     ...options,
   });

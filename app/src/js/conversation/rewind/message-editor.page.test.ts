@@ -411,7 +411,8 @@ test.each([
   turn(a, 'one');
   hub.addErrorMessageToChat('Failed', a, true, { cta, ctaProvider: 'codex' });
   for (const reply of [[], ['reply']]) {
-    hub.addToTimeline({ type: 'user', content: `two ${reply}` }, a);
+    // A prompt of its own would have turned the card's button off.
+    hub.addToTimeline({ type: 'user', content: `two ${reply}`, bubbleVariant: 'steer' }, a);
     for (const content of reply) hub.addToTimeline({ type: 'assistant', content }, a);
     await hub.messageEditor.requestEdit(prompts(a).length - 1);
     box().value = 'typed';

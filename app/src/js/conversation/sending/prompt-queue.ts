@@ -87,6 +87,7 @@ export class PromptQueue {
         executionProvider: prompt.executionProvider,
         executionModel: prompt.executionModel,
         userBubbleVariant: prompt.userBubbleVariant,
+        promptId: prompt.promptId,
         startsByItself: true,
       },
     );

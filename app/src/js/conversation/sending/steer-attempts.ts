@@ -10,6 +10,8 @@ export interface SteerAttempt {
   chatId: string;
   requestId: string;
   clientSentAtMs: number;
+  /** Of its bubble. */
+  promptId?: string;
   content: string;
   images: ImageAttachment[];
   executionProvider: ProviderId;

@@ -40,7 +40,7 @@ export class Steering {
     submittedAt: number,
   ): boolean {
     const { hub } = this;
-    this.showSteer(content, images, chat);
+    const promptId = this.showSteer(content, images, chat);
 
     const { provider, model, useQuorvexCredits } = execution;
     const requestId = `steer-${this.steerRequestSequence + 1}`;
@@ -69,6 +69,7 @@ export class Steering {
       chatId: chat.id,
       requestId,
       clientSentAtMs,
+      promptId,
       content,
       images,
       executionProvider: execution.displayProvider,
@@ -101,7 +102,7 @@ export class Steering {
     if (attempt.state !== 'pending') {
       return { handled: true, queued: attempt.state === 'queued', duplicate: true };
     }
-    const { chatId, content, images, executionProvider, executionModel } = attempt;
+    const { chatId, promptId, content, images, executionProvider, executionModel } = attempt;
     const queued =
       answer.queue_for_next_turn === true &&
       this.queue.add(chatId, {
@@ -111,6 +112,7 @@ export class Steering {
         executionModel,
         // Its bubble stands in the timeline already.
         skipAddMessage: true,
+        promptId,
         sourceRequestId: attempt.requestId,
         sourceClientSentAtMs: attempt.clientSentAtMs,
       });
@@ -120,10 +122,11 @@ export class Steering {
     return { handled: true, queued, duplicate: false };
   }
 
-  private showSteer(content: string, images: ImageAttachment[], chat: Chat): void {
+  /** Gives the id of its item. */
+  private showSteer(content: string, images: ImageAttachment[], chat: Chat): string | undefined {
     const { hub } = this;
     hub.ensureTimelineForChat(chat);
-    hub.addToTimeline(
+    const item = hub.messageRenderer.addToTimeline(
       {
         type: 'user',
         content: content || describeImageOnlyPrompt(images.length),
@@ -139,5 +142,6 @@ export class Steering {
       scrollChatMessagesToEnd({ force: true });
     }
     hub.saveProjects();
+    return item?.id;
   }
 }

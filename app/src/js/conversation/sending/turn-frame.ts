@@ -50,6 +50,13 @@ function customPromptFor(hub: Hub, chat: Chat, project: Project | null): string 
   return texts.filter(Boolean).join('\n\n') || undefined;
 }
 
+/** A steer that was turned away has its bubble already, but is told only with its own turn. */
+function withoutWaiting(hub: Hub, chat: Chat): Chat {
+  const waiting = hub.messageQueues.get(chat.id)?.flatMap(({ promptId }) => promptId ?? []) ?? [];
+  const timeline = chat.timeline?.filter(({ id }) => !waiting.includes(id)) ?? null;
+  return waiting.length > 0 ? { ...chat, timeline } : chat;
+}
+
 /**
  * The composer shows what its next prompt really runs on. This turn may run on another model: its prompt has waited in the
  * queue while the user picked one.
@@ -84,7 +91,7 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
     providerChanged: execution.providerChanged ?? false,
     modelChanged: execution.modelChanged ?? false,
   });
-  const history = messageIndex > 1 ? buildHistory(chat, provider) : [];
+  const history = messageIndex > 1 ? buildHistory(withoutWaiting(hub, chat), provider) : [];
   const rewind = request.rewind && provider !== 'quorvex';
   if (rewind) console.log('[SESSION] Including the rewind flag');
 

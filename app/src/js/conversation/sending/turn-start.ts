@@ -59,6 +59,8 @@ function readSetupFailure(error: unknown): string {
 interface RequestedTurn {
   chat: Chat;
   kind: SentOperation['kind'];
+  /** The prompt in the timeline. */
+  item: UserItem | null;
   prompt: string;
   images: ImageAttachment[];
   options: SendOptions;
@@ -112,12 +114,14 @@ export class TurnStart {
     hub.ensureTimelineForChat(chat);
     const titleBefore = chat.title;
     if (kind === 'compact' || isInTimeline) settleLeftovers(hub, chat);
+    let item: UserItem | null = null;
     if (kind === 'turn') {
-      if (isInTimeline) this.openTurnWithLastPrompt(chat);
-      else this.showPrompt(content, chat, images, options);
+      item = isInTimeline
+        ? this.openTurn(chat, options.promptId)
+        : this.showPrompt(content, chat, images, options);
     }
     const account = accountOfChat(hub, chat.id);
-    const request = { chat, kind, prompt, images, options } as const;
+    const request = { chat, kind, item, prompt, images, options } as const;
     if (isKnown(account)) return this.sendUnder(account, request);
     this.markRunning(chat, options.submittedAt);
     if (!account.key) {
@@ -132,15 +136,16 @@ export class TurnStart {
 
   private sendUnder(account: KnownAccount, request: RequestedTurn): boolean {
     const { hub } = this;
-    const { chat, kind, prompt, images, options } = request;
+    const { chat, kind, item, prompt, images, options } = request;
     const { useQuorvexCredits } = account.choices;
     if (useQuorvexCredits && hub.migrateLegacyQuorvexCreditsChat(chat)) this.noteProviderChange(chat);
     const selection = this.selectExecution(chat, useQuorvexCredits, options);
     const execution = describeExecution(hub, chat, selection);
+    const prompts = chat.timeline?.filter(isPrompt) ?? [];
     const frame = buildMessageForChat(hub, chat, {
       account,
       prompt: kind === 'compact' ? '/compact' : prompt,
-      messageIndex: chat.timeline?.filter(isPrompt).length ?? 0,
+      messageIndex: (item && prompts.indexOf(item) + 1) || prompts.length,
       images,
       execution,
       rewind: this.turns.of(chat.id).rewindWanted,
@@ -235,11 +240,16 @@ export class TurnStart {
     return getExecutionSelection(this.hub, managed, provider, model);
   }
 
-  private showPrompt(content: string, chat: Chat, images: ImageAttachment[], options: SendOptions): void {
+  private showPrompt(
+    content: string,
+    chat: Chat,
+    images: ImageAttachment[],
+    options: SendOptions,
+  ): UserItem | null {
     const { hub } = this;
     const text = options.displayContent?.trim() || content;
     const bubbleVariant = options.userBubbleVariant?.trim() || undefined;
-    const item = hub.messageRenderer.addToTimeline(
+    const added = hub.messageRenderer.addToTimeline(
       {
         type: 'user',
         content: text,
@@ -249,14 +259,16 @@ export class TurnStart {
       },
       chat,
     );
+    const item = added?.type === 'user' ? added : null;
     if (chat.timeline?.filter(isPrompt).length === 1) {
       chat.title = titleFromPrompt({ content: text, images });
     }
-    if (!isOnScreen(this.hub, chat.id)) return;
+    if (!isOnScreen(this.hub, chat.id)) return item;
     if (!options.startsByItself) {
       hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });
-    } else if (item?.type === 'user') hub.messageRenderer.appendPromptElement(item);
+    } else if (item) hub.messageRenderer.appendPromptElement(item);
+    return item;
   }
 
   private markRunning(chat: Chat, submittedAt = 0): void {
@@ -266,11 +278,14 @@ export class TurnStart {
   }
 
   /** A steer that the helper turned away is sent as a request of its own: from now on it opens a turn. */
-  private openTurnWithLastPrompt(chat: Chat): void {
-    const last = chat.timeline?.findLast(isPrompt);
-    if (!last || !isSteerItem(last)) return;
-    last.startedTurn = true;
-    this.hub.projectManager.markChatForFullUpdate(chat.id);
+  private openTurn(chat: Chat, promptId: string | undefined): UserItem | null {
+    const prompts = chat.timeline?.filter(isPrompt) ?? [];
+    const prompt = prompts.find(({ id }) => id === promptId) ?? prompts.at(-1) ?? null;
+    if (prompt && isSteerItem(prompt)) {
+      prompt.startedTurn = true;
+      this.hub.projectManager.markChatForFullUpdate(chat.id);
+    }
+    return prompt;
   }
 
   /** Only once the request has left: a turn that never does must not cost the chat its session. */

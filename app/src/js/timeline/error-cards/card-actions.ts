@@ -10,6 +10,7 @@ import {
   showButton,
   showStatus,
 } from './card-controls.ts';
+import { asRetryButton } from './retry-button.ts';
 import { createSignInControls } from './sign-in-row.ts';
 
 const CLAUDE_FRESH_SESSION_LABEL = 'Continue in a fresh session (history will be re-sent)';
@@ -26,7 +27,8 @@ export function createCardActions(
       return createSignInControls(hub, ctaProvider);
     case 'switch_to_gpt56terra_codex_and_retry': {
       const retry = () => hub.retryCodexPlanRestrictedFailureWithGpt56Terra();
-      return [createActionRow(createCardButton('retry-terra-btn', 'Use GPT 5.6 Terra and retry', retry))];
+      const button = createCardButton('retry-terra-btn', 'Use GPT 5.6 Terra and retry', retry);
+      return [createActionRow(asRetryButton(button))];
     }
     case 'return_to_provider_setup': {
       const open = () => hub.returnToLoginScreen(ctaProvider ?? 'codex');

@@ -8,8 +8,10 @@ import { enhanceMessageLinks } from '../list/links.ts';
 import { appendLive } from '../list/message-list.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
 import { formatPlainText } from '../message-formatter.ts';
+import { findNewestRequest } from '../turns/requests.ts';
 import { createCardActions } from './card-actions.ts';
 import { createDegenerationRecoveryElement, createRouteFailureElement } from './quiet-lines.ts';
+import { retireRetryButtons } from './retry-button.ts';
 
 export function addErrorMessageToChat(
   hub: Hub,
@@ -33,6 +35,7 @@ export function addErrorMessageToChat(
       ...(ctaProvider && { ctaProvider }),
       ...(freshSessionOp && { freshSessionOp }),
       ...(failedCompact && { failedCompact }),
+      ...(cta && { promptId: findNewestRequest(chat.timeline ?? []).prompt?.id }),
     },
     chat,
   );
@@ -45,6 +48,7 @@ type ElementOptions = ErrorCardOptions & { id?: string; liveRouteFailure?: boole
 export function createErrorElement(hub: Hub, error: string, options: ElementOptions): HTMLElement {
   const element = createBody(hub, error, options);
   if (options.id) element.dataset.timelineItemId = options.id;
+  retireRetryButtons(hub, element);
   enhanceMessageLinks(hub, element);
   return element;
 }

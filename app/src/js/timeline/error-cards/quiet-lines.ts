@@ -4,6 +4,7 @@ import type { ErrorCardOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { NOTE_LINK_ALLOWED_HREFS, normalizeNoteLink } from '../../models/status-pages.ts';
 import { el } from '../../ui/dom.ts';
+import { asRetryButton, isRetired } from './retry-button.ts';
 
 export const DEGENERATION_RETRY_TEXT =
   'The model got stuck repeating itself, so Quorvex stopped this turn. Try rephrasing, start a new chat, or switch to GPT-6.1 Sol.';
@@ -12,7 +13,7 @@ const RESTING_STATUS_TEXT = 'Standard hit a snag with this request.';
 const BUTTON_LABEL = 'Retry now';
 
 function createRetryButton(name: string, retry: () => void): HTMLButtonElement {
-  return el('button', { class: name, type: 'button', on: { click: retry } }, BUTTON_LABEL);
+  return asRetryButton(el('button', { class: name, type: 'button', on: { click: retry } }, BUTTON_LABEL));
 }
 
 export function createDegenerationRecoveryElement(hub: Hub, error: string): HTMLElement {
@@ -42,7 +43,7 @@ export function createRouteFailureElement(
     show(state) {
       const attempt = state?.attempt ?? 1;
       text.textContent = state?.text ?? RESTING_STATUS_TEXT;
-      button.disabled = state?.isRetrying ?? false;
+      button.disabled = isRetired(button) || (state?.isRetrying ?? false);
       counter.textContent = attempt > 1 ? `attempt ${attempt}` : '';
       counter.classList.toggle('hidden', attempt === 1);
     },

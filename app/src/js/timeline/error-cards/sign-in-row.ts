@@ -17,6 +17,7 @@ import {
   showButton,
   showStatus,
 } from './card-controls.ts';
+import { asRetryButton } from './retry-button.ts';
 
 const CODEX_REAUTH_BUTTON_LABEL = 'Sign in to ChatGPT again';
 const CODEX_REAUTH_POLL_INTERVAL_MS = 2000;
@@ -40,8 +41,10 @@ function inferReturnToLoginProvider(hub: Hub, explicit: unknown): SignInProvider
 export function createSignInControls(hub: Hub, provider: unknown): HTMLElement[] {
   const useCredits =
     !accountOnScreen(hub).choices?.useQuorvexCredits &&
-    createCardButton('use-credits-btn', 'Use Quorvex Credits instead', () =>
-      hub.switchToQuorvexCreditsAndRetry(),
+    asRetryButton(
+      createCardButton('use-credits-btn', 'Use Quorvex Credits instead', () =>
+        hub.switchToQuorvexCreditsAndRetry(),
+      ),
     );
   return inferReturnToLoginProvider(hub, provider) === 'claude'
     ? createClaudeControls(hub, useCredits)
@@ -76,8 +79,10 @@ function createCodexControls(hub: Hub, useCredits: HTMLButtonElement | false): H
     signIn: createCardButton('primary sign-in-btn', CODEX_REAUTH_BUTTON_LABEL, () =>
       startCodexLoginFromChatCta(hub, controls),
     ),
-    retry: createCardButton('primary retry-message-btn hidden', 'Retry message', () =>
-      hub.retryAfterProviderReauth(),
+    retry: asRetryButton(
+      createCardButton('primary retry-message-btn hidden', 'Retry message', () =>
+        hub.retryAfterProviderReauth(),
+      ),
     ),
     status: createStatusLine(),
   };

@@ -23,6 +23,7 @@ import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { createFallbackProcessingStatusElement } from '../activity/row-element.ts';
 import { refreshClaudeFreshSessionButtons } from '../error-cards/card-actions.ts';
 import { addErrorMessageToChat } from '../error-cards/error-card.ts';
+import { retireRetryButtons } from '../error-cards/retry-button.ts';
 import { installTurnWorkToggle } from '../folds/turn-work.ts';
 import * as compaction from '../reasoning/compaction.ts';
 import * as reasoning from '../reasoning/reasoning.ts';
@@ -49,6 +50,7 @@ export class MessageRenderer implements MessageRendererApi {
     this.window = new TimelineWindow(hub);
     this.lastTurnEnds = new ChatMap(hub);
     hub.store.turns.onEnded(({ chatId }) => this.lastTurnEnds.set(chatId, Date.now()));
+    hub.store.subscribe('processingChatIds', () => retireRetryButtons(hub));
     installTurnWorkToggle();
     installThinkingToggle(hub);
   }

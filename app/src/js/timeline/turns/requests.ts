@@ -1,0 +1,33 @@
+/** Which of a chat's requests a retry would send again: always its newest, a turn's or a compact's. */
+import type { ErrorItem, TimelineItem, UserItem } from '../../core/records.ts';
+import { opensTurn, type Timeline } from './turns.ts';
+
+interface NewestRequest {
+  prompt: UserItem | null;
+  /** A compact leaves no prompt of its own. */
+  isFailedCompact: boolean;
+  /** What stands below the prompt. */
+  since: Timeline;
+}
+
+function isPrompt(item: TimelineItem | undefined): item is UserItem {
+  return item?.type === 'user';
+}
+
+export function findNewestRequest(timeline: Timeline): NewestRequest {
+  const index = timeline.findLastIndex(opensTurn);
+  const since = timeline.slice(index + 1);
+  const lastCompact = since.findLast(
+    (item) => item.type === 'compaction' || (item.type === 'error' && item.failedCompact),
+  );
+  const prompt = timeline[index];
+  return { prompt: isPrompt(prompt) ? prompt : null, isFailedCompact: lastCompact?.type === 'error', since };
+}
+
+/** Whether a retry would send again the request that this card tells of. */
+export function isOfNewestRequest(card: ErrorItem, timeline: Timeline): boolean {
+  const { prompt, isFailedCompact } = findNewestRequest(timeline);
+  // Earlier versions noted no prompt.
+  const failedId = card.promptId ?? timeline.slice(0, timeline.indexOf(card)).findLast(opensTurn)?.id;
+  return failedId === prompt?.id && Boolean(card.failedCompact) === isFailedCompact;
+}
