@@ -323,6 +323,21 @@ test('sends leave in the order in which they were made, and for the chat in whic
   expect(hub.frames).toHaveLength(3);
 });
 
+test('what is typed while a turn waits for the first connection waits behind it', async () => {
+  let open = () => {};
+  Reflect.set(hub.wsManager, 'state', 'connecting');
+  Reflect.set(hub.wsManager, 'starting', new Promise<void>((resolve) => (open = resolve)));
+  type('one');
+  type('two');
+  expect([texts(a), queued()]).toEqual([['one'], ['two']]);
+  Reflect.set(hub.wsManager, 'state', 'open');
+  Reflect.set(hub.wsManager, 'starting', null);
+  open();
+  await vi.waitFor(() => expect(sent()).toEqual(['one']));
+  finish(a);
+  expect(sent()).toEqual(['one', 'two']);
+});
+
 test('managed turns wait for one installation of their runtime, and a stopped one is never sent', async () => {
   let installed = false;
   let finishInstall = (_result: SetupResult) => {};

@@ -269,21 +269,20 @@ test('while a Save waits for its runtime, the chat gets another name, and anothe
   expect([a.title, game['game.A'], alerts.at(-1)]).toEqual(['Named', 'b1', expect.stringMatching(/game.A$/)]);
 });
 
-test('a steer of a turn that never left is shown when it follows the edit’s next Save', async () => {
+test('what was typed behind a Save that never left follows the edit’s next Save', async () => {
   turn(a, 'one');
   turn(a, 'two');
   await rewind(0, false);
   loseConnectionAfter(() => {
     save('new');
-    type('steer');
-    receive(a, '', { ...hub.frames.at(-1), type: 'steer_rejected', queue_for_next_turn: true });
+    type('and this');
   });
-  await vi.waitFor(() => expect(prompts(a)).toEqual(['one', 'steer']));
+  await vi.waitFor(() => expect([prompts(a), alerts]).toEqual([['one'], [expect.stringMatching(UNSENT)]]));
   hub.updateModelSelection({ useQuorvexCredits: false });
   connect(true);
   save('newer');
   receive(a, 'done');
-  await vi.waitFor(() => expect(prompts(a)).toEqual(['newer', 'steer']));
+  await vi.waitFor(() => expect(prompts(a)).toEqual(['newer', 'and this']));
 });
 
 test('an edit of the last message is still there after a Save that could not be sent', async () => {

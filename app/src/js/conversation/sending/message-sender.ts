@@ -1,6 +1,6 @@
 /** Every turn leaves the page through here. */
 import { findSlashCommand } from '../../composer/slash-commands.ts';
-import { accountOfChat, isKnown } from '../../core/accounts.ts';
+import { accountOfChat } from '../../core/accounts.ts';
 import type {
   ExecutionSelection,
   LateTurnEnd,
@@ -97,10 +97,8 @@ export class MessageSender implements MessageSenderApi {
     };
     // A command is a request of its own, never a word to the running turn.
     const isCommand = images.length === 0 && findSlashCommand(content) !== null;
-    // A turn that waits for its account's choices has reached no agent that could be steered.
-    const mustWait =
-      this.hub.messageEditor.isWritingScripts(chat.id) ||
-      (turn.running && !isKnown(accountOfChat(this.hub, chat.id)));
+    // A turn that still waits for connection, account or runtime has reached no agent that could be steered.
+    const mustWait = this.hub.messageEditor.isWritingScripts(chat.id) || this.isAwaitingRuntime(chat.id);
     switch (mustWait ? 'queue' : routePrompt(turn, submission.queueMode || isCommand)) {
       case 'start':
         this.sendContentToChat(content, chat, false, images, {
