@@ -32,6 +32,7 @@ export const ELEMENT_IDS = Object.freeze([
   'chat-messages-scroll',
   'messages',
   'chat-welcome',
+  'chat-announcements',
   'chat-main-column',
   'storage-save-status',
   'storage-load-status',

@@ -5,6 +5,7 @@ import { findProjectByChatId } from '../core/project-of-chat.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, findById } from '../ui/dom.ts';
+import { speak } from '../ui/speak.ts';
 
 const SYNC_REPLAY_LATEST_MS = 2000;
 
@@ -159,5 +160,6 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
       ),
     );
     scrollChatMessagesToEnd();
+    speak(text ?? message);
   },
 };

@@ -75,7 +75,7 @@ export function renderItem(view: ChatRowView): HTMLElement {
   return drawRow(
     view,
     isProcessing ? ' processing' : '',
-    `Open ${title}`,
+    `Open ${title}${isProcessing ? ' (working)' : ''}`,
     drawMark(title, view.provider),
     el(
       'div',

@@ -161,11 +161,13 @@ export class ProjectUI {
     return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
   }
 
-  /** By class alone: a row that is drawn anew between two clicks gets no double click. */
+  /** In place: a row that is drawn anew between two clicks gets no double click. */
   private markActiveChat(): void {
     const activeId = this.hub.store.get('activeChatId');
     for (const row of document.querySelectorAll<HTMLElement>('.chat-item')) {
-      row.classList.toggle('active', row.dataset.chatId === activeId);
+      const isActive = row.dataset.chatId === activeId;
+      row.classList.toggle('active', isActive);
+      row.ariaCurrent = isActive ? 'true' : null;
     }
   }
 

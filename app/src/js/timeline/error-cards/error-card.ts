@@ -4,6 +4,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat } from '../../core/records.ts';
 import { NOTE_TITLE, normalizeNoteLink } from '../../models/status-pages.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
+import { speak } from '../../ui/speak.ts';
 import { enhanceMessageLinks } from '../list/links.ts';
 import { appendLive } from '../list/message-list.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
@@ -39,8 +40,10 @@ export function addErrorMessageToChat(
     },
     chat,
   );
-  if (isOnScreen && item)
-    appendLive(hub, createErrorElement(hub, error, { ...options, id: item.id, liveRouteFailure: true }));
+  if (!isOnScreen || !item) return;
+  const element = createErrorElement(hub, error, { ...options, id: item.id, liveRouteFailure: true });
+  appendLive(hub, element);
+  speak(`Error: ${element.querySelector('.route-failure-text')?.textContent || error}`);
 }
 
 type ElementOptions = ErrorCardOptions & { id?: string; liveRouteFailure?: boolean };

@@ -4,6 +4,7 @@ import type { ImageAttachment, ReplyItem, UserItem } from '../../core/records.ts
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
+import { createSpeaker } from '../../ui/speak.ts';
 import { formatMessage } from '../message-formatter.ts';
 import { clearTrailingAssistantActionInfo, createReplyFooter, createUserFooter } from '../turns/footers.ts';
 import { findTimelineIndexById } from '../turns/turns.ts';
@@ -36,6 +37,7 @@ export function createUserBubble(hub: Hub, item: UserItem, messageIndex: number)
       class: `message user${variant && ` user-bubble-${variant}`}`,
       dataset: { timelineItemId: item.id, messageIndex },
     },
+    createSpeaker('You'),
     el(
       'div',
       { class: 'message-wrapper' },
@@ -100,6 +102,7 @@ export function createReplyBubble(
         .join(' '),
       dataset: { timelineItemId: item.id },
     },
+    createSpeaker('Quorvex'),
     createText(hub, 'message-content', content),
     footer && createReplyFooter(hub, item, cost),
   );

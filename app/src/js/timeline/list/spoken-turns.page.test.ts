@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ChatPage } from '../../testing/chat-page.ts';
+import { el } from '../../ui/dom.ts';
+
+let page: ChatPage;
+let region: HTMLElement;
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  page = new ChatPage();
+  region = el('div', { id: 'chat-announcements' });
+  document.body.append(region);
+});
+
+afterEach(() => {
+  page.close();
+  vi.restoreAllMocks();
+});
+
+const heard = () => [...region.children].map((said) => said.textContent);
+const say = (text: string, chat = page.a) => page.receive(chat, 'agent_text', { content: { text } });
+
+test('only the closing answer of a turn is read out, without its Markdown', () => {
+  page.startTurn(page.a);
+  say('First a look.');
+  page.receive(page.a, 'working_hint', { content: { label: 'Reading', detail: 'game.Shop' } });
+  say('**Done**: `Shop`\n\n- One\n- Two');
+  expect(heard()).toEqual([]);
+  page.receive(page.a, 'done');
+  expect(heard().map((text) => text?.split(/\s*\n\s*/))).toEqual([
+    ['Quorvex has answered: Done: Shop', 'One', 'Two'],
+  ]);
+});
+
+test('a stop and an error are told, and what happens in another chat is not', () => {
+  page.startTurn(page.b);
+  say('Elsewhere', page.b);
+  page.receive(page.b, 'done');
+  page.startTurn(page.b);
+  page.receive(page.b, 'error', { error: 'Nobody looks here' });
+  expect(heard()).toEqual([]);
+
+  page.startTurn(page.a);
+  page.receive(page.a, 'stopped');
+  page.startTurn(page.a);
+  page.receive(page.a, 'error', { error: 'The agent fell over' });
+  expect(heard()).toEqual(['Quorvex has stopped.', expect.stringMatching(/^Error: .*fell over/)]);
+});
