@@ -1,3 +1,4 @@
+import type { Hub } from './hub.ts';
 import type { Chat, Project } from './records.ts';
 
 /** By the record itself: a chat that has been replaced in the tree has no project. */
@@ -10,4 +11,10 @@ export function findProjectByChatId(
   chatId: string | undefined,
 ): Project | undefined {
   return projects.find(({ chats }) => chats.some(({ id }) => id === chatId));
+}
+
+/** `hub.projectDir` is the active project's, which may be another one by now, and another account's. */
+export function folderOfChat(hub: Pick<Hub, 'projects' | 'projectDir'>, chatId: string): string | null {
+  const project = findProjectByChatId(hub.projects, chatId);
+  return project ? project.workingDir : hub.projectDir;
 }

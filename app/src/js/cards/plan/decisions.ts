@@ -5,6 +5,7 @@ import { accountOfChat } from '../../core/accounts.ts';
 import type { RenderOptions } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
+import { folderOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, PlanEnterItem } from '../../core/records.ts';
 import type { AskUserAnswerFrame, PlanModeResponseFrame } from '../../protocol/frames.ts';
 import { PHASE, setPlanning } from './plan-state.ts';
@@ -65,7 +66,7 @@ function startContinuedTurn(hub: Hub, chatId: string): void {
     turnId: `${chatId}:plan:${startedAt}`,
     provider: 'codex',
     model: hub.selectedModel ?? '',
-    projectDir: hub.projectDir,
+    projectDir: folderOfChat(hub, chatId),
     startedAt,
   };
   const useQuorvexCredits = accountOfChat(hub, chatId).choices?.useQuorvexCredits === true;

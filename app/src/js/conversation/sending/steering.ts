@@ -2,6 +2,7 @@
 import type { ExecutionSelection, SteerAnswer, SteerRejection } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
+import { folderOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
 import { findRunningTurnStart } from '../../timeline/turns/turns.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
@@ -83,7 +84,7 @@ export class Steering {
       provider,
       model,
       useQuorvexCredits,
-      projectDir: hub.projectDir,
+      projectDir: folderOfChat(hub, chat.id),
       startedAt: submittedAt > (hub.processingStartedAt.get(chat.id) ?? 0) ? submittedAt : clientSentAtMs,
     });
     return true;

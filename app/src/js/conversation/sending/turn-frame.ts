@@ -3,7 +3,7 @@ import type { TurnExecution, UnsentTurn } from '../../core/contracts/conversatio
 import type { SkillPromptFields } from '../../core/contracts/settings.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import { findProjectByChatId } from '../../core/project-of-chat.ts';
+import { findProjectByChatId, folderOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, ImageAttachment, Project } from '../../core/records.ts';
 import { resolveCodexPlaytestExecutionModel } from '../../models/model-catalog.ts';
 import {
@@ -100,7 +100,7 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
     session_id: chat.id,
     provider,
     api_key: account.key,
-    project_dir: (project ? project.workingDir : hub.projectDir) || undefined,
+    project_dir: folderOfChat(hub, chat.id) || undefined,
     model,
     reasoning_level: hub.getReasoningLevelForModel(model, route),
     service_tier: resolveServiceTier(hub, selection),

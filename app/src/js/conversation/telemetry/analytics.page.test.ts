@@ -60,15 +60,20 @@ test('a turn reports its start and its first output, which the first bare "Think
   ]);
 });
 
-test('a steer is measured by itself', async () => {
+test('a steer is measured by itself, and names no folder of the project that is active by then', async () => {
   kit.send();
   say('on it');
   await pass(1000);
+  kit.hub.projectDir = '/of/another/account';
   document.body.append(el('textarea', { id: 'input-message' }, 'hurry'));
   kit.hub.messageSender.send({ mode: 'steer' });
   await pass(250);
   say('hurrying');
-  expect(ofType('first_output')[1]).toMatchObject({ turn_id: 'a:steer:steer-1', duration_ms: 250 });
+  expect(ofType('first_output')[1]).toMatchObject({
+    turn_id: 'a:steer:steer-1',
+    duration_ms: 250,
+    project_dir: null,
+  });
 });
 
 test('a first output and a first write that the site missed are reported at the next one', async () => {
