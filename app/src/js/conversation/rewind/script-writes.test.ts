@@ -22,8 +22,10 @@ class World {
   text: ScriptText = '0';
   fileWrites = 0;
   edgeAnswers = true;
-  /** What happens while a revert saves its backup. */
-  meanwhile = async (): Promise<void> => {};
+  /** What happens while a revert saves its backup, and while a script is written. */
+  readonly meanwhile: Partial<Record<'save' | 'write', () => Promise<void>>> = {};
+  /** Chats whose files can't be read. */
+  readonly broken = new Set<string>();
   private readonly files = new Map<string, string>();
   private hub: TestHub = createTestHub({ chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })] });
 
@@ -34,10 +36,11 @@ class World {
   }
 
   private connect(): void {
-    this.hub.projectManager.syncManager.flushLocalSave = () => this.meanwhile();
+    this.hub.projectManager.syncManager.flushLocalSave = () => this.passTime('save');
     this.hub.diffPreview = new DiffPreview(this.hub);
     this.hub.diffPreview.restoreScriptViaEdge = async (_path, text) => {
       if (this.edgeAnswers) this.text = text;
+      await this.passTime('write');
       return this.edgeAnswers;
     };
     const read = () =>
@@ -52,6 +55,12 @@ class World {
       writeFile: async (_path: string, text: string) => write(text),
       deleteFile: async () => write(null),
     });
+  }
+
+  private async passTime(during: 'save' | 'write'): Promise<void> {
+    const happen = this.meanwhile[during];
+    delete this.meanwhile[during];
+    await happen?.();
   }
 
   async open(id: ChatId): Promise<Chat> {
@@ -144,6 +153,7 @@ class World {
     });
     this.hub.projectManager.syncManager.ensureChatLoaded = async (chat) => {
       const id = typeof chat === 'string' ? chat : chat.id;
+      if (this.broken.has(id)) return false;
       const record = this.hub.store.getChatById(id);
       const content = JSON.parse(this.files.get(id) ?? '');
       if (record && isUnwritableChat(record)) {
@@ -182,13 +192,11 @@ async function play(world: World, story: string): Promise<string[]> {
     else if (who === 'edge') world.edgeAnswers = verb === 'answers';
     else if (verb === 'writes') await world.write(id, text.replace('LONG', LONG));
     else if (verb === 'works') await world.workOn(id);
-    else if (verb === 'will') {
-      world.meanwhile = async () => {
-        world.meanwhile = async () => {};
-        await world.write(id, text);
-      };
-    } else if (verb === 'reverts') told.text = await world.revert(id, Number(text));
+    else if (verb === 'during-save') world.meanwhile.save = () => world.write(id, text);
+    else if (verb === 'during-write') world.meanwhile.write = () => world.write(id, text);
+    else if (verb === 'reverts') told.text = await world.revert(id, Number(text));
     else if (verb === 'rewinds') await world.rewind(id);
+    else if (verb === 'breaks') world.broken.add(id);
     else if (verb === 'is') world.delete(id);
     else if (verb === 'cancels') told.text = await world.cancel(id);
     else if (verb === 'sends') await world.send(id);
@@ -235,16 +243,20 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
     'a reverts',
   ],
   [GAME, 'a writes 1, b writes 2, b works on, restart, a reverts, restart, a cancels', '2', 'a reverts'],
+  [GAME, 'a writes 1, b writes 2, b breaks, restart, a reverts, a cancels', '2', 'a reverts'],
+  [GAME, 'b writes 1, a writes 2, b breaks, restart, a reverts, a cancels', '2', ''],
   // It comes while a revert or its undoing is on its way
-  [GAME, 'a writes 1, b will 2, a reverts, a cancels', '2', 'a reverts'],
-  [GAME, 'a writes 1, a reverts, b will 2, a cancels', '2', 'a cancels'],
+  [GAME, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts'],
+  [GAME, 'a writes 1, a reverts, b during-save 2, a cancels', '2', 'a cancels'],
   [
     GAME,
-    'a writes 1, a writes 2, a reverts 1, b will 3, a reverts 0, a cancels',
+    'a writes 1, a writes 2, a reverts 1, b during-save 3, a reverts 0, a cancels',
     '3',
     'a reverts 0, a cancels',
   ],
-  [FILE, 'a writes 1, b will 2, a reverts, a cancels', '2', 'a reverts'],
+  [GAME, 'a writes 1, b during-write 2, a reverts, a cancels', '2', 'a reverts, a cancels'],
+  [GAME, 'a writes 1, a reverts, b during-write 2, a cancels', '2', 'a cancels'],
+  [FILE, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts'],
   // A second revert that fails, or finds again what the first had found
   [
     GAME,

@@ -10,7 +10,14 @@ import type { Chat, DiffRollbackEntry, EditBackup, ScriptRevert, ScriptText } fr
 import { scriptKey } from '../../models/diff-storage.ts';
 import { findForgottenScripts } from './edit-backup.ts';
 import { decideReturn, decideRevert, type Standing } from './script-fate.ts';
-import { findInStudio, loadOtherChats, noteReturn, noteRevert, timeOfNextChange } from './studio-scripts.ts';
+import {
+  findInStudio,
+  loadOtherChats,
+  mayOthersKnowMore,
+  noteReturn,
+  noteRevert,
+  timeOfNextChange,
+} from './studio-scripts.ts';
 import { type FoundFile, readSyncedFile, standsForScript } from './synced-files.ts';
 
 /** The user waits meanwhile, and a helper that hangs would never answer. */
@@ -40,8 +47,10 @@ async function writeScript(hub: Hub, chat: Chat, apiKey: string, write: Write): 
   if (!entry.isFileSync) {
     const { scriptPath } = entry;
     const isWritten = await diffPreview.restoreScriptViaEdge(scriptPath, to ?? '', apiKey);
-    if (isWritten) note(hub, chat, { scriptPath, before: from ?? '', after: to ?? '' }, revert.since);
-    return isWritten;
+    // After an edit that came meanwhile, nobody knows which of the two was last.
+    if (!isWritten || findInStudio(hub, chat, scriptPath)?.text !== from) return false;
+    note(hub, chat, { scriptPath, before: from ?? '', after: to ?? '' }, revert.since);
+    return true;
   }
   if (from === to) return true;
   const path = scriptKey(entry);
@@ -74,7 +83,8 @@ export async function restoreWorkspaceDiffsToOriginal(
   const earlierReverts = backup.reverts ?? {};
   const reverts = { ...earlierReverts };
   for (const [key, entry] of firstEdits) {
-    const standing = await findScript(hub, chat, entry);
+    const isUnknown = !entry.isFileSync && mayOthersKnowMore(hub, chat, entry.scriptPath);
+    const standing = isUnknown ? null : await findScript(hub, chat, entry);
     const earlier = earlierReverts[key];
     const texts = decideRevert({
       standing,

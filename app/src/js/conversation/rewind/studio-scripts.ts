@@ -29,14 +29,27 @@ function otherChatsOfAccount(hub: Hub, chat: Chat): OtherChat[] {
     });
 }
 
-/** Reads the files of the account's other chats that may know newer changes of these scripts. */
+/** Chats whose files haven't been read, and may hold newer changes of a script. */
+function findUnread(hub: Hub, chat: Chat, scriptPath: string): OtherChat[] {
+  const since = changesOf(chat, scriptPath).at(-1)?.timestamp ?? 0;
+  return otherChatsOfAccount(hub, chat).filter(
+    ({ chat: other }) => isUnwritableChat(other) && (other.hasOpenEdit || other.updatedAt >= since),
+  );
+}
+
+/** Reads what the account's other chats know of these scripts. */
 export async function loadOtherChats(hub: Hub, chat: Chat, scriptPaths: readonly string[]): Promise<void> {
-  const times = scriptPaths.map((path) => changesOf(chat, path).at(-1)?.timestamp ?? 0);
-  const since = Math.min(...times);
-  const loads = otherChatsOfAccount(hub, chat)
-    .filter(({ chat: other }) => isUnwritableChat(other) && (other.hasOpenEdit || other.updatedAt >= since))
-    .map(({ chat: other, project }) => hub.projectManager.syncManager.ensureChatLoaded(other, project.id));
+  const unread = scriptPaths.flatMap((path) => findUnread(hub, chat, path));
+  const projectIds = new Map(unread.map(({ chat: other, project }) => [other, project.id]));
+  const loads = [...projectIds].map(([other, projectId]) =>
+    hub.projectManager.syncManager.ensureChatLoaded(other, projectId),
+  );
   await atMost(Promise.allSettled(loads), LOAD_PATIENCE_MS);
+}
+
+/** After `loadOtherChats`: a slow or broken file leaves open whose text stands in the script. */
+export function mayOthersKnowMore(hub: Hub, chat: Chat, scriptPath: string): boolean {
+  return findUnread(hub, chat, scriptPath).some(({ isSameProject }) => isSameProject);
 }
 
 function foreignChanges(hub: Hub, chat: Chat, scriptPath: string): ForeignChange[] {
