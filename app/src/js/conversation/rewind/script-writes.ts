@@ -9,7 +9,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat, DiffRollbackEntry, EditBackup, ScriptRevert, ScriptText } from '../../core/records.ts';
 import { scriptKey } from '../../models/diff-storage.ts';
 import { findForgottenScripts } from './edit-backup.ts';
-import { decideReturn, decideRevert, type Standing } from './script-fate.ts';
+import { decideReturn, decideRevert } from './script-fate.ts';
 import {
   findInStudio,
   loadOtherChats,
@@ -37,7 +37,7 @@ interface Write {
   note: typeof noteRevert;
 }
 
-async function findScript(hub: Hub, chat: Chat, entry: DiffRollbackEntry): Promise<FoundFile | Standing> {
+async function findScript(hub: Hub, chat: Chat, entry: DiffRollbackEntry): Promise<FoundFile | null> {
   return entry.isFileSync ? readSyncedFile(scriptKey(entry)) : findInStudio(hub, chat, entry.scriptPath);
 }
 
@@ -96,7 +96,7 @@ export async function restoreWorkspaceDiffsToOriginal(
     const revert: ScriptRevert = {
       ...texts,
       since: earlier?.since ?? timeOfNextChange(hub, chat, entry.scriptPath),
-      isExecutable: ('isExecutable' in standing && standing.isExecutable) || earlier?.isExecutable,
+      isExecutable: standing.isExecutable || earlier?.isExecutable,
     };
     reverts[key] = revert;
     writes.set(key, { entry, from: standing.text, to: revert.written, revert, note: noteRevert });
