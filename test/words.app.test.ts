@@ -35,6 +35,22 @@ test('queued prompts stand in their composer after a restart, before what was be
   await waitForDraft(all);
 });
 
+test('a prompt that still waits for the first connection is back in its composer after a restart', async () => {
+  const turns = [{ steps: [say('An answer.')] }];
+  run = await startRun({ switches: { turns } });
+  await run.ask('hello');
+  await run.waitForText('An answer.');
+  await run.setSwitches({ turns, faults: [{ route: 'GET /health', effect: 'hang' }] });
+  await run.page.reload();
+  await run.page.waitForSelector('#messages .user', { visible: true });
+  for (const prompt of ['Add a gem', 'and a coin']) await run.send(prompt);
+  await run.waitForText('Add a gem');
+  await run.setSwitches({ turns });
+  await run.reload();
+  await waitForDraft('Add a gem\n\nand a coin');
+  expect(await run.page.$$eval('#messages .user', (prompts) => prompts.length)).toBe(1);
+});
+
 test('after a crash only what was not sent comes back', async () => {
   const gem = { prompt: 'gem', steps: [say('Gems too.'), { until: 'stop' as const }] };
   run = await startRun({ switches: { turns: [FOR_EVER, gem] } });

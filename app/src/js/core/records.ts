@@ -75,6 +75,8 @@ export interface Chat extends ProviderSession {
   editBackup?: EditBackup;
   /** What the user has written and waits in the chat's queue. After the application has ended it goes to the composer. */
   unsentPrompts?: string[];
+  /** The newest prompt of the timeline, as long as its turn waits for connection, account or runtime. */
+  waitingPromptId?: string;
   /** When that happened last: a draft that repeats an earlier prompt has not been sent. */
   promptsReturnedAt?: number;
   branchedFrom?: string;

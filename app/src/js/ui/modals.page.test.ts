@@ -157,5 +157,12 @@ test('a dialog waits until nobody types, and none of its buttons takes the next 
   press('Enter');
   modals.showAppAlertModal('', 'The answer to what was entered');
   expect(document.activeElement?.id).toBe('btn-ok-app-alert');
+
+  modals.closeAppAlertModal();
+  input.focus();
+  press('Enter');
+  vi.advanceTimersByTime(300);
+  modals.showAppAlertModal('', 'It came between two prompts');
+  expect([isOpen(), document.activeElement]).toEqual([false, input]);
   vi.useRealTimers();
 });

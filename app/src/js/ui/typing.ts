@@ -1,6 +1,7 @@
 /** Tells dialogs, the host's own ones too, whether the user is writing. */
 import { shellBridge } from '../core/platform.ts';
 import { TypingPause } from '../core/typing-pause.ts';
+import { findById } from './dom.ts';
 
 const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"], [type="range"])';
 const TELL_HOST_EVERY_MS = 1000;
@@ -16,6 +17,9 @@ function isTextKey({ target, key, shiftKey, isComposing }: KeyboardEvent): boole
 function onKey(event: KeyboardEvent): void {
   if (!isTextKey(event)) {
     typing.endWriting();
+    // Whoever has sent a prompt may go on with the next one. A dialog that the key itself opens is there by then.
+    if (event.key === 'Enter' && event.target === findById('input-message'))
+      setTimeout(() => typing.noteKey());
     return;
   }
   typing.noteKey();

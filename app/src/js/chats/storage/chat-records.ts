@@ -78,6 +78,20 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
   };
 }
 
+/** The application ended before this prompt could leave, so it waits for the user with those of the queue. */
+function takeBackWaitingPrompt(chat: Chat): void {
+  const { waitingPromptId, timeline, unsentPrompts = [], editBackup } = chat;
+  delete chat.waitingPromptId;
+  const start = timeline?.findIndex(({ id }) => id === waitingPromptId) ?? -1;
+  const prompt = timeline?.[start];
+  // An open edit has the text itself, and pictures are kept in the timeline only.
+  if (!timeline || prompt?.type !== 'user' || prompt.images?.length || editBackup) return;
+  chat.timeline = timeline.filter(
+    (item, index) => index < start || (item !== prompt && item.type !== 'status'),
+  );
+  chat.unsentPrompts = [prompt.content, ...unsentPrompts];
+}
+
 /**
  * A whole chat as it was stored, with everything that this version doesn't know. `changed` says that it got smaller and
  * should be written anew.
@@ -110,6 +124,7 @@ export function normalizeChatForRuntime(
     Object.assign(chat.editBackup, { reverts });
     chat.scriptChanges = changes;
   }
+  if (chat.waitingPromptId) takeBackWaitingPrompt(chat);
   migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
   return { chat, changed: shrinkChat(chat) };
 }

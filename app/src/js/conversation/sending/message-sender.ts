@@ -204,6 +204,9 @@ export class MessageSender implements MessageSenderApi {
     record.compactsCodex = false;
     if (request) record.ended = [...record.ended, { request, reason }].slice(-MAX_ENDED_REQUESTS);
     this.stopping.clearStopPending(chatId);
+    const chat = this.hub.store.getChatById(chatId);
+    // The timeline tells from now on why nobody answers it.
+    if (chat?.waitingPromptId) delete chat.waitingPromptId;
   }
 
   findLateTurnEnd(chatId: string, frame: TurnEnd): LateTurnEnd | null {

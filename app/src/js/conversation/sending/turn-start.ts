@@ -260,6 +260,8 @@ export class TurnStart {
       chat,
     );
     const item = added?.type === 'user' ? added : null;
+    // What the application has worded itself is no loss.
+    if (item?.type === 'user' && !options.displayContent) chat.waitingPromptId = item.id;
     if (chat.timeline?.filter(isPrompt).length === 1) {
       chat.title = titleFromPrompt({ content: text, images });
     }
@@ -343,6 +345,7 @@ export class TurnStart {
       endTurnHere(hub, chat.id, 'unsent', NOT_CONNECTED);
       return false;
     }
+    delete chat.waitingPromptId;
     hub.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
     measureTimeToFirstWrite(hub, frame, clientSentAtMs);
     const operation: SentOperation = {
