@@ -10,8 +10,8 @@ import * as catalog from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { MANAGED_TURN_COST, turnCostOf } from '../models/turn-cost-meta.ts';
 import { formatMessage } from '../timeline/message-formatter.ts';
+import { autoResizeTextarea } from '../ui/auto-resize.ts';
 import { findById } from '../ui/dom.ts';
-import { autoResizeTextarea } from '../ui/utils.ts';
 
 /** Toggles that are on until the user turns them off. */
 function isOnUnlessTurnedOff(key: string): boolean {

@@ -10,7 +10,7 @@ import type { Chat, ReplyItem } from '../../core/records.ts';
 import { MANAGED_TURN_COST, readCostMeta } from '../../models/turn-cost-meta.ts';
 import { resolveSiteUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
 import { chargesOf, costOf } from '../../timeline/turns/costs.ts';
-import { isReplyItem, opensTurn } from '../../timeline/turns/message-meta.ts';
+import { isReplyItem, opensTurn } from '../../timeline/turns/turns.ts';
 
 const BILLING_REPAIR_TIMEOUT_MS = 5000;
 const BILLING_REPAIR_EPSILON = 1e-6;

@@ -3,7 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { counted } from '../../core/text.ts';
 import { REASONING_LEVEL_LABELS } from '../../models/model-catalog.ts';
-import { getChatBranchLabel } from '../../timeline/turns/message-meta.ts';
+import { getChatBranchLabel } from '../../timeline/turns/branches.ts';
 import { type Child, el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';

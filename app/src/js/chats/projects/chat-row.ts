@@ -1,7 +1,7 @@
 /** One chat in the sidebar. Clicks and keys are the list's affair. */
 
 import type { Chat } from '../../core/records.ts';
-import { getChatBranchLabel } from '../../timeline/turns/message-meta.ts';
+import { getChatBranchLabel } from '../../timeline/turns/branches.ts';
 import { type Child, el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';

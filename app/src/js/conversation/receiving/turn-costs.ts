@@ -4,8 +4,7 @@ import type { Hub } from '../../core/hub.ts';
 import { readNumber } from '../../core/outside-values.ts';
 import type { TurnCostMeta } from '../../core/records.ts';
 import { MANAGED_TURN_COST, OWN_TURN_COST } from '../../models/turn-cost-meta.ts';
-import { getLatestTurnMessageIndex } from '../../timeline/turns/message-meta.ts';
-import { wholeTimeline } from '../../timeline/turns/turns.ts';
+import { getLatestTurnMessageIndex, wholeTimeline } from '../../timeline/turns/turns.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readFields } from './payload.ts';
 

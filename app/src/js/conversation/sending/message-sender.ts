@@ -31,8 +31,6 @@ import { Stopping } from './stopping.ts';
 import { TurnRecords } from './turn-records.ts';
 import { TurnStart } from './turn-start.ts';
 
-export { codexThreadCreditsMode } from './session-resume.ts';
-
 const CONNECTION_LOST = 'The connection was lost before this turn finished. Its last step may be incomplete.';
 
 /** A helper is a request or two behind at most. */

@@ -17,7 +17,7 @@ import { isUnwritableChat } from '../../core/storage-state.ts';
 import { isKeyRefused } from '../../setup/sign-in/api-validation.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { settleLeftovers } from '../../timeline/turns/leftovers.ts';
-import { isSteerItem } from '../../timeline/turns/message-meta.ts';
+import { isSteerItem } from '../../timeline/turns/turns.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { measureTimeToFirstWrite, reportTurnStart } from '../telemetry/sent-turns.ts';
 import { closeStatus, endTurnHere } from '../turn-closing.ts';

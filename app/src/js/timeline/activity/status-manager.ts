@@ -13,8 +13,6 @@ import { attachCommandOutput, installCommandToggle } from './command-chips.ts';
 import { ProcessingFallback } from './processing-fallback.ts';
 import { TurnCostMeter } from './turn-cost-meter.ts';
 
-export { isQuickLookupStatusText, isVagueActivityStatusText } from './activity-kinds.ts';
-
 /** What the agent is doing, as rows of the chat on screen and of the timelines, and what the running turns cost. */
 export class StatusManager implements StatusManagerApi {
   private readonly rows: ActivityRows;

@@ -10,8 +10,6 @@ import { pinToEnd } from '../../ui/pin-to-end.ts';
 import { setGroupStepCount } from './step-count.ts';
 import { matchSearchLabel, type StepGroupKind, stepIconOf } from './step-kinds.ts';
 
-export { matchSearchLabel, matchStepGroupKind, type StepGroupKind } from './step-kinds.ts';
-
 /** Steps that land together appear one after another. */
 const REVEAL_SPACING_MS = 140;
 /** From the start of a reveal until the row has its full height. */

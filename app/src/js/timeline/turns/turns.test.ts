@@ -1,15 +1,14 @@
 import { expect, test } from 'vitest';
 import type { TimelineItem } from '../../core/records.ts';
+import { getChatBranchLabel } from './branches.ts';
+import { findTurnCostItem, settleTurnCostOnReply } from './costs.ts';
+import { formatMessageTimestamp } from './times.ts';
 import {
   collectTurnReplyText,
-  findTurnCostItem,
-  formatMessageTimestamp,
-  getChatBranchLabel,
   getLatestTurnMessageIndex,
   getTurnBoundsByMessageIndex,
   getTurnFooterItems,
-  settleTurnCostOnReply,
-} from './message-meta.ts';
+} from './turns.ts';
 
 /** `prompt`, `steer`, `started steer`, `work`, or the text of a reply. */
 function timelineOf(...items: (string | Partial<TimelineItem>)[]): TimelineItem[] {
