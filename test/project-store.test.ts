@@ -310,7 +310,7 @@ test('an unreadable chat is kept as it is, and read again when it is opened agai
   const chat = await page.chat('chat-1');
   expect(chat).toMatchObject({ _storageState: 'error', title: 'Chat chat-1', timeline: null });
   expect(chat._storageError).toMatch(/could not be read/);
-  page.manager.markChatLocallyDirty('chat-1');
+  page.manager.markChatDirty('chat-1');
   expect(await page.save()).toBe(true);
   await expect(read(chatFile('chat-1'))).rejects.toThrow('ENOENT');
 
@@ -484,7 +484,7 @@ test('what a page hands over as it goes is in the store, and no older save repla
   });
   // A change that only its mark tells of, in a save that is on its way.
   Object.assign(chat.timeline?.[0] ?? {}, { content: 'Reply A' });
-  page.manager.markChatLocallyDirty('chat-1');
+  page.manager.markChatDirty('chat-1');
   const saved = page.save();
   await vi.waitFor(() => expect(holdOne).toHaveBeenCalled());
   Object.assign(chat.timeline?.[0] ?? {}, { content: 'Reply B' });

@@ -43,7 +43,7 @@ for (let round = 0; ; round += 1) {
   for (const chat of chats.filter((_, index) => (index + round) % 3 === 0)) {
     const content = `${chat.timeline?.length}${PADDING}`;
     chat.timeline?.push({ id: `${round}`, timestamp: round, type: 'assistant', content });
-    page.manager.markChatLocallyDirty(chat.id);
+    page.manager.markChatDirty(chat.id);
   }
   const counts = countItems();
   if (await page.save()) report('saved', counts);

@@ -69,7 +69,7 @@ function takeBackUnsentPrompts(hub: Hub, chat: Chat): void {
   hub.savePromptStash();
   chat.promptsReturnedAt = Date.now();
   delete chat.unsentPrompts;
-  hub.projectManager.markChatForFullUpdate(id);
+  hub.projectManager.markChatDirty(id);
   hub.saveProjects();
 }
 

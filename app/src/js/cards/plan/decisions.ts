@@ -13,7 +13,7 @@ import { PHASE, setPlanning } from './plan-state.ts';
 const ALLOWED = 'Planning approved. Research and plan before you make changes.';
 
 export function saveChat(hub: Hub, chat: Chat): void {
-  hub.projectManager.markChatForFullUpdate(chat.id);
+  hub.projectManager.markChatDirty(chat.id);
   hub.saveChats();
 }
 

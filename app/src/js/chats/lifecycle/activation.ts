@@ -175,7 +175,7 @@ export class ChatActivation {
     chat.provider = provider;
     chat.model = model;
     chat.updatedAt = Date.now();
-    hub.projectManager.markChatForFullUpdate(chat.id);
+    hub.projectManager.markChatDirty(chat.id);
     hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
   }

@@ -78,7 +78,7 @@ export class ChatManager implements ChatManagerApi {
     // Its file may have brought the old title back, or told that the chat was deleted.
     if (chat && this.hub.store.getChatById(chatId)) {
       chat.title = title;
-      hub.projectManager.queueTitleUpdate(chatId, title);
+      hub.projectManager.markChatDirty(chatId);
       hub.saveProjects();
       hub.chatSync.scheduleChatCommit({ chatId, reason: 'chat_rename' });
     }

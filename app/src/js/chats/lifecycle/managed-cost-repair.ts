@@ -102,7 +102,7 @@ export class ManagedCostRepair {
       MANAGED_TURN_COST,
     );
     if (!raised) return false;
-    hub.projectManager.markChatForFullUpdate(chat.id);
+    hub.projectManager.markChatDirty(chat.id);
     hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'managed_credits_reload_repair' });
     return true;

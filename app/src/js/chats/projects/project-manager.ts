@@ -2,7 +2,7 @@ import { accountKeyOfProject } from '../../core/account-key.ts';
 import { accountOnScreen } from '../../core/accounts.ts';
 import type { ProjectManagerApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
-import type { Chat, Project, TimelineItem } from '../../core/records.ts';
+import type { Chat, Project } from '../../core/records.ts';
 import { ProjectSyncManager } from '../storage/project-sync-manager.ts';
 import { activateProject } from './active-project.ts';
 import { createProject } from './create-project.ts';
@@ -85,24 +85,8 @@ export class ProjectManager implements ProjectManagerApi {
     return this.syncManager.ensureChatLoaded(chat, projectId);
   }
 
-  queueMessage(chatId: string, _item: TimelineItem): void {
-    this.syncManager.markChatLocallyDirty(chatId);
-  }
-
-  queueTruncate(chatId: string, _timelineIndex: number): void {
-    this.syncManager.markChatLocallyDirty(chatId);
-  }
-
-  queueTitleUpdate(chatId: string, _title: string): void {
-    this.syncManager.markChatLocallyDirty(chatId);
-  }
-
-  markChatForFullUpdate(chatId: string): void {
-    if (this.hub.store.getChatById(chatId)) this.syncManager.markChatLocallyDirty(chatId);
-  }
-
   markChatDirty(chatId: string): void {
-    this.syncManager.markChatLocallyDirty(chatId);
+    this.syncManager.markChatDirty(chatId);
   }
 
   /** Nothing is changed outside this page, so there is nothing to ask for. */

@@ -200,21 +200,21 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
         provider: this.hub.modelProvider ?? 'claude',
         model: this.hub.selectedModel ?? '',
       }),
-      markDirty: (chatId) => this.markChatLocallyDirty(chatId),
+      markDirty: (chatId) => this.markChatDirty(chatId),
     };
   }
 
   // ---- saving
 
-  markChatLocallyDirty(chatId: string): void {
+  markChatDirty(chatId: string): void {
     if (chatId) this.locallyDirtyChatIds.add(chatId);
   }
 
   /** Asks for a save. The open chat and those with a running turn count as changed, whatever the caller did. */
   saveToLocal(): void {
     const { store } = this.hub;
-    this.markChatLocallyDirty(store.get('activeChatId') ?? '');
-    for (const chatId of store.get('processingChatIds')) this.markChatLocallyDirty(chatId);
+    this.markChatDirty(store.get('activeChatId') ?? '');
+    for (const chatId of store.get('processingChatIds')) this.markChatDirty(chatId);
     this.saves.request();
   }
 
@@ -288,7 +288,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       saveToLocalStorage(hub.projects);
     }
     this.savingChatIds = new Set();
-    if (!committed) for (const chatId of dirtyChatIds) this.markChatLocallyDirty(chatId);
+    if (!committed) for (const chatId of dirtyChatIds) this.markChatDirty(chatId);
     if (!durable.treeIsKnown) void this.openTree(durable);
     return committed && hasJoined;
   }
@@ -311,7 +311,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   private async loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
     const outcome = await durable.loadChat(chat, projectId);
-    if (outcome === 'loaded-and-changed') this.markChatLocallyDirty(chat.id);
+    if (outcome === 'loaded-and-changed') this.markChatDirty(chat.id);
     if (outcome === 'deleted') {
       durable.removeDeletedChatReference(projectId, chat.id);
       this.hub.store.removeChat(chat.id);

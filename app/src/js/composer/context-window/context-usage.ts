@@ -31,7 +31,7 @@ function getChatContextUsage(hub: Hub, chat: Chat): ContextWindowSnapshot | null
 
 function noteChange(hub: Hub, chat: Chat): void {
   chat.updatedAt = Date.now();
-  hub.projectManager.markChatForFullUpdate(chat.id);
+  hub.projectManager.markChatDirty(chat.id);
 }
 
 export const contextUsage: ContextUsageOperations & ThisType<Hub> = {

@@ -80,7 +80,7 @@ function addNote(hub: Hub, ctx: FrameContext, idPrefix: string, subtype: string,
 function appendItem(hub: Hub, chat: Chat, item: ImageItem | RawHtmlItem): void {
   hub.ensureTimelineForChat(chat);
   chat.timeline?.push(item);
-  hub.projectManager.markChatForFullUpdate(chat.id);
+  hub.projectManager.markChatDirty(chat.id);
   hub.saveChats();
 }
 

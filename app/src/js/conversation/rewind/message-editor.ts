@@ -346,7 +346,7 @@ export class MessageEditor implements MessageEditorApi {
   /** With a reason the site gets a copy too. */
   private store({ id: chatId }: Chat, reason: string | null): void {
     const { hub } = this;
-    hub.projectManager.markChatForFullUpdate(chatId);
+    hub.projectManager.markChatDirty(chatId);
     hub.saveProjects();
     if (reason) hub.chatSync.scheduleChatCommit({ chatId, reason });
   }

@@ -64,7 +64,7 @@ async function writeScript(hub: Hub, chat: Chat, apiKey: string, write: Write): 
 
 /** A crash in the middle of the writes must find the backup in the chat's file. */
 function saveBackup(hub: Hub, { id }: Chat): Promise<void> {
-  hub.projectManager.markChatForFullUpdate(id);
+  hub.projectManager.markChatDirty(id);
   return atMost(hub.projectManager.syncManager.flushLocalSave(), SAVE_PATIENCE_MS);
 }
 

@@ -98,7 +98,7 @@ export function noteInOpenEdits(hub: Hub, writer: Chat, change: ScriptChange): v
       const standing = findStanding(changesOf(chat, scriptPath), [{ ...change, isSameProject: false }]);
       if (!isSameProject && standing?.text !== after) return;
       keepChange(chat, change, revert.since);
-      projectManager.markChatForFullUpdate(chat.id);
+      projectManager.markChatDirty(chat.id);
       hub.saveProjects();
     };
     if (!chat.hasOpenEdit) note();

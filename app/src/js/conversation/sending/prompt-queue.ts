@@ -127,7 +127,7 @@ export class PromptQueue {
     if (!chat || (unsent.length === 0 && !chat.unsentPrompts)) return;
     if (unsent.length > 0) chat.unsentPrompts = unsent;
     else delete chat.unsentPrompts;
-    hub.projectManager.markChatForFullUpdate(chatId);
+    hub.projectManager.markChatDirty(chatId);
     hub.saveProjects();
   }
 }

@@ -136,8 +136,7 @@ export class Steering {
       },
       chat,
     );
-    if (moveActiveStatusAfterLatestTurnInput(chat.timeline ?? []))
-      hub.projectManager.markChatForFullUpdate(chat.id);
+    if (moveActiveStatusAfterLatestTurnInput(chat.timeline ?? [])) hub.projectManager.markChatDirty(chat.id);
     if (isOnScreen(hub, chat.id)) {
       hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });

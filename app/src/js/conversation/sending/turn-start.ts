@@ -285,7 +285,7 @@ export class TurnStart {
     const prompt = prompts.find(({ id }) => id === promptId) ?? prompts.at(-1) ?? null;
     if (prompt && isSteerItem(prompt)) {
       prompt.startedTurn = true;
-      this.hub.projectManager.markChatForFullUpdate(chat.id);
+      this.hub.projectManager.markChatDirty(chat.id);
     }
     return prompt;
   }

@@ -1,6 +1,6 @@
 /** Projects, chats, their storage, the sidebar and the tabs, as other features use them. */
 
-import type { Chat, Project, ProviderId, TimelineItem } from '../records.ts';
+import type { Chat, Project, ProviderId } from '../records.ts';
 import type { SendOptions } from './conversation.ts';
 
 export interface HelperSettings {
@@ -61,7 +61,7 @@ export interface ProjectSyncManagerApi {
   saveHelperSettings(settings: HelperSettings): Promise<boolean | null>;
   /** Reads a stub's file; false when the chat can't be used. */
   ensureChatLoaded(chat: Chat, projectId: string): Promise<boolean>;
-  markChatLocallyDirty(chatId: string): void;
+  markChatDirty(chatId: string): void;
   /** Null for a chat that is neither in the tree nor given. */
   buildChatCommitMetadata(chatId: string, overrides?: ChatCommitOverrides): ChatCommitMetadata | null;
   /** Reads the chat's file when need be; null when it can't be read or is gone. */
@@ -86,12 +86,7 @@ export interface ProjectManagerApi {
   getSortedChats(chats: Chat[]): Chat[];
   startPolling(): void;
 
-  queueMessage(chatId: string, item: TimelineItem): void;
-  queueTruncate(chatId: string, timelineIndex: number): void;
-  queueTitleUpdate(chatId: string, title: string): void;
-  /** Items changed in place are invisible to the incremental queue: the next save writes the whole chat. */
-  markChatForFullUpdate(chatId: string): void;
-  /** For a chat that comes or goes. Projects need no mark: every save writes the whole tree's list. */
+  /** After any change to a chat: the next save writes its file. Projects need no mark, as every save writes their list. */
   markChatDirty(chatId: string): void;
 
   /** Makes it the active project, whose folder and account key are in force; the open chat stays. */
