@@ -262,7 +262,7 @@ test.each<[string, () => unknown, number]>([
 ])('the key of a project comes into force when %s', async (_name, enter, times) => {
   vi.spyOn(window, 'fetch').mockResolvedValue(new Response());
   hub.apiKey = 'account';
-  hub.useQuorvexCredits = true;
+  hub.accounts.change('account', { useQuorvexCredits: true });
   const team = { id: 'team', name: 'Team', expanded: true, createdAt: 1, workingDir: null, apiKey: 'team' };
   hub.projects = [...hub.projects, { ...team, chats: [] }];
   hub.activeProjectId = 'team';
