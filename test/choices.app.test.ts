@@ -1,6 +1,9 @@
 /** What the user has chosen stays chosen, whatever happens by itself meanwhile. */
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
+import { watchFrames } from './sent-frames.ts';
 import { say } from './turn-steps.ts';
 
 let run: AppRun;
@@ -34,4 +37,31 @@ test('a picked model outlasts an older prompt in the queue, a click on the chatâ
   await run.start();
   await run.waitForText('the queued one');
   expect(await shownModel()).toContain('Terra');
+});
+
+test('a dropped folder is where the next prompt works, with the draft; a click on another project changes nothing', async () => {
+  const folder = join(run.userData, 'Race track');
+  await mkdir(folder);
+  await run.newChat();
+  await run.page.type('#input-message', 'Widen the road');
+  const inspector = await run.page.createCDPSession();
+  const data = { items: [], files: [folder], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await inspector.send('Input.dispatchDragEvent', { type, x: 400, y: 300, data });
+  }
+  await run.waitForText('Race track', '#project-dir-display');
+  await run.page.waitForSelector('.project-name-input');
+  await run.page.keyboard.press('Enter');
+
+  await run.click('.project-folder[data-project-id="default"] .project-header');
+  expect(await run.page.evaluate('app.activeProjectId')).toBe('default');
+  await run.waitForText('Race track', '#project-dir-display');
+  const frames = await watchFrames<{ prompt?: string; project_dir?: string }>(run);
+  await run.click('#btn-send');
+  await run.waitForText('Widen the road');
+  await run.waitForTurn('over');
+  expect(frames.find(({ prompt }) => prompt)).toMatchObject({
+    prompt: 'Widen the road',
+    project_dir: folder,
+  });
 });

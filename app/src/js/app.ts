@@ -8,6 +8,7 @@ import { ChatManager } from './chats/lifecycle/chat-manager.ts';
 import { Sidebar } from './chats/navigation/sidebar.ts';
 import { SidebarHoverCard } from './chats/navigation/sidebar-hover-card.ts';
 import { TitlebarTabs } from './chats/navigation/titlebar-tabs.ts';
+import { showWorkingFolder } from './chats/projects/active-project.ts';
 import { DragDrop } from './chats/projects/drag-drop.ts';
 import { ProjectManager } from './chats/projects/project-manager.ts';
 import { ComposerFooter } from './composer/composer-footer.ts';
@@ -35,7 +36,6 @@ import type { SecretsApi } from './core/contracts/link.ts';
 import type { HubOperations } from './core/contracts/state.ts';
 import type { Hub, HubManagers } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
-import type { Project } from './core/records.ts';
 import { getBool, getRaw, KEYS, set } from './core/storage.ts';
 import { applyBackdropClasses } from './hub/backdrop.ts';
 import { chatOperations } from './hub/chat-operations.ts';
@@ -238,7 +238,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.skillsManager.start();
     this.wsManager.connect();
 
-    this.showActiveProjectFolder();
+    showWorkingFolder(this);
     void this.rojoManager.checkStatus();
     const keyField = findById('input-api-key');
     // The settings may be open by now, with another key half typed.
@@ -278,15 +278,10 @@ export class QuorvexApp extends HubState implements HubManagers {
 
   private showActiveChat(chatId: string | null): void {
     if (chatId) this.messageRenderer.render();
+    showWorkingFolder(this);
     this.messageSender.updateButton();
     this.renderComposerContextUsage(chatId ? this.store.getChatById(chatId) : null);
     if (chatId) this.maybePrewarmActiveCodexSession();
-  }
-
-  private showActiveProjectFolder(): void {
-    const project: Project | null = this.projectManager.getActive();
-    if (project?.workingDir) this.projectDir = project.workingDir;
-    this.updateProjectDirDisplay();
   }
 }
 

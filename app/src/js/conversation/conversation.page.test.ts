@@ -272,6 +272,12 @@ test('a missing Claude conversation ends the turn once, and the next turn starts
   expect(hub.frames.at(-1)).not.toHaveProperty('claude_session_id');
 });
 
+test('a chat that the user has named keeps its name when it gets its first prompt', () => {
+  a.title = 'Obby';
+  type('one');
+  expect(a.title).toBe('Obby');
+});
+
 test('a waiting prompt runs on the model it was written for, and the composer keeps the one picked since', () => {
   type('one');
   type('two', 'queue');

@@ -1,4 +1,5 @@
 import type { Hub } from '../../core/hub.ts';
+import { findProjectByChatId } from '../../core/project-of-chat.ts';
 
 /** The open chat stays. */
 export function activateProject(hub: Hub, projectId: string): void {
@@ -14,13 +15,16 @@ export function activateProject(hub: Hub, projectId: string): void {
 export function enterProject(hub: Hub, projectId: string): void {
   const keyBefore = hub.getEffectiveApiKey();
   hub.activeProjectId = projectId;
-  const project = hub.projects.find(({ id }) => id === projectId);
-  if (project) {
-    hub.projectDir = project.workingDir;
-    hub.updateProjectDirDisplay();
-  }
+  showWorkingFolder(hub);
   hub.renderProjectList();
   if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub);
+}
+
+/** The line under the composer names the folder in which its next prompt will work, whichever project is active. */
+export function showWorkingFolder(hub: Hub): void {
+  const project = findProjectByChatId(hub.projects, hub.activeChat?.id) ?? hub.projectManager.getActive();
+  hub.projectDir = project?.workingDir ?? null;
+  hub.updateProjectDirDisplay();
 }
 
 /** Tells everyone who works with a key that it may be another. None of them is waited for. */

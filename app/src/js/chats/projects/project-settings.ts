@@ -7,7 +7,7 @@ import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
 import { byId, findById, setShown } from '../../ui/dom.ts';
 import { showDialog } from '../../ui/modals.ts';
 import { keepProjectKey } from '../storage/project-keys.ts';
-import { bringKeyIntoForce } from './active-project.ts';
+import { bringKeyIntoForce, showWorkingFolder } from './active-project.ts';
 import { closeDialog, readKeyField } from './dialogs.ts';
 
 function findProject(hub: Hub, projectId: string | null): Project | undefined {
@@ -33,10 +33,7 @@ export function setFolder(hub: Hub, projectId: string, folder: string | null): v
   if (!project) return;
   project.workingDir = folder;
   hub.saveProjects();
-  if (hub.activeProjectId === projectId) {
-    hub.projectDir = folder;
-    hub.updateProjectDirDisplay();
-  }
+  showWorkingFolder(hub);
   showFolder(folder);
 }
 

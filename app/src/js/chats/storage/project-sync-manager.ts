@@ -12,7 +12,7 @@ import { shellBridge } from '../../core/platform.ts';
 import type { Chat } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { createHelperStorageAdapter } from '../../link/helper-storage-adapter.ts';
-import { bringKeyIntoForce } from '../projects/active-project.ts';
+import { bringKeyIntoForce, showWorkingFolder } from '../projects/active-project.ts';
 import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
 import { DurableStore } from './durable-store.ts';
 import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
@@ -187,8 +187,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   /** Start-up went on without the stored projects; this is what it does with them. */
   private finishStart(keyBefore: string): void {
     const { hub } = this;
-    hub.projectDir = hub.projectManager.getActive()?.workingDir ?? null;
-    hub.updateProjectDirDisplay();
+    showWorkingFolder(hub);
     if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub);
     hub.scheduleActiveChatRestore();
     void hub.chatSync.flushPendingWork();

@@ -111,7 +111,10 @@ export class TaskNotificationManager implements TaskNotificationManagerApi {
       shellBridge()
         ?.focusWindow?.()
         .catch(() => {});
-      if (context) void this.hub.chatManager.setActive(chatId, context.projectId);
+      if (context) {
+        this.hub.settings.leave();
+        void this.hub.chatManager.setActive(chatId, context.projectId);
+      }
       notification.close();
     });
     this.activeNotification = notification;

@@ -256,6 +256,17 @@ test.each([
   expect(hub.frames.at(-1)).not.toHaveProperty('rewind');
 });
 
+test.each([
+  ['that came from it', undefined, 'new'],
+  ['that the user has given', 'Named', 'Named'],
+])('a first prompt that is edited leaves the chat the name %s (%#)', async (_whose, given, name) => {
+  turn(a, 'one');
+  if (given) a.title = given;
+  await hub.messageEditor.requestEdit(0);
+  save('new');
+  expect(a.title).toBe(name);
+});
+
 test('while a Save waits for its runtime, the chat gets another name, and another chat writes a script', async () => {
   turn(a, 'one', { 'game.A': 'a1' });
   await rewind(0, true);

@@ -2,6 +2,7 @@
  * Editing an earlier message, and the rewind that goes with it. Until something is sent, all that a rewind took lies in
  * the chat's own record (`editBackup`), and a chat that has one shows its edit.
  */
+import { NEW_CHAT_TITLE } from '../../chats/lifecycle/new-chat.ts';
 import { accountOfChat } from '../../core/accounts.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
@@ -243,6 +244,8 @@ export class MessageEditor implements MessageEditorApi {
     }
     if (!mayUseKeyOf(hub, chat)) return;
     this.endEdit(chat, message);
+    // The name that came from this prompt goes with it; one that the user has given stays.
+    if (messageIndex === 0 && chat.title === titleFromPrompt(message.item)) chat.title = NEW_CHAT_TITLE;
     chat.timeline = chat.timeline?.slice(0, message.timelineIndex) ?? [];
     hub.clearChatContextUsage(chat, { persist: false });
     this.store(chat, 'message_edit_save');

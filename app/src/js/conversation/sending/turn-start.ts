@@ -1,5 +1,6 @@
 /** The way of a prompt into its chat's timeline and onto the helper's socket. */
 
+import { isNewChatTitle } from '../../chats/lifecycle/new-chat.ts';
 import { findSlashCommand } from '../../composer/slash-commands.ts';
 import { accountOfChat, isKnown, type KnownAccount } from '../../core/accounts.ts';
 import type {
@@ -44,7 +45,7 @@ function isPrompt(item: TimelineItem): item is UserItem {
   return item.type === 'user';
 }
 
-/** A chat is named after its first prompt. */
+/** A chat that the user hasn't named is named after its first prompt. */
 export function titleFromPrompt({ content, images = [] }: Pick<UserItem, 'content' | 'images'>): string {
   const label = content || describeImageOnlyPrompt(images.length);
   const title = cutText(label, MAX_TITLE_LENGTH);
@@ -205,7 +206,8 @@ export class TurnStart {
     // Of the turn only the reason stays.
     const start = timeline.indexOf(prompt);
     chat.timeline = timeline.filter(({ type }, index) => index < start || type === 'error');
-    chat.title = titleBefore;
+    // The user may have named the chat meanwhile.
+    if (chat.title === titleFromPrompt(prompt)) chat.title = titleBefore;
     saveChangedChat(hub, chat.id, () => hub.messageRenderer.render({ resetChunk: true }));
     hub.renderProjectList();
     returnPromptToComposer(hub, chat, request.prompt, images);
@@ -261,10 +263,9 @@ export class TurnStart {
     );
     const item = added?.type === 'user' ? added : null;
     // What the application has worded itself is no loss.
-    if (item?.type === 'user' && !options.displayContent) chat.waitingPromptId = item.id;
-    if (chat.timeline?.filter(isPrompt).length === 1) {
-      chat.title = titleFromPrompt({ content: text, images });
-    }
+    if (item && !options.displayContent) chat.waitingPromptId = item.id;
+    const isFirst = chat.timeline?.filter(isPrompt).length === 1;
+    if (isFirst && isNewChatTitle(chat.title)) chat.title = titleFromPrompt({ content: text, images });
     if (!isOnScreen(this.hub, chat.id)) return item;
     if (!options.startsByItself) {
       hub.renderMessages();
