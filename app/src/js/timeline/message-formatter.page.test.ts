@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { el, fromMarkup } from '../ui/dom.ts';
+import { sanitizeHtml } from '../ui/sanitize.ts';
 import { formatMessage, formatReasoning } from './message-formatter.ts';
+
+vi.mock('../ui/sanitize.ts', { spy: true });
 
 function draw(text: string, format = formatMessage): HTMLElement {
   return el('div', {}, fromMarkup(format(text)));
@@ -235,4 +238,15 @@ test('a long reply of every kind of block stays within all bounds', () => {
   for (const selector of ['h2', 'p > a:first-of-type', 'li li li em', 'table', 'pre:has(span)']) {
     expect(drawn.querySelectorAll(selector), selector).toHaveLength(100);
   }
+});
+
+test('a long reply is formatted once, however often it is drawn, until a few hundred others came', () => {
+  const reply = `# The stage\n${'It is **saved**. '.repeat(2_000)}`;
+  const sanitize = vi.mocked(sanitizeHtml).mockClear();
+  for (let drawing = 0; drawing < 3; drawing++) draw(reply);
+  expect(sanitize).toHaveBeenCalledOnce();
+  for (let other = 0; other < 80; other++) formatMessage(`${other} ${reply}`);
+  sanitize.mockClear();
+  draw(reply);
+  expect(sanitize).toHaveBeenCalledOnce();
 });

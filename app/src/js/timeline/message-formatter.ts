@@ -103,19 +103,24 @@ function highlight(code: string, language: string): SafeMarkup | null {
   }
 }
 
-/** A chat is drawn anew at each prompt and at each end of a turn, from the same texts but for the last. */
+/** A chat is drawn anew at each prompt, from the same texts but for the last. */
 const formatted = new Map<string, SafeMarkup>();
-const MAX_REMEMBERED_TEXTS = 500;
-const MAX_REMEMBERED_LENGTH = 10_000;
+/** In characters, of texts and markup together. */
+const MAX_REMEMBERED_LENGTH = 4_000_000;
+let rememberedLength = 0;
 
 /** Never fails: what is no Markdown shows as it stands. */
 export function formatMessage(text: string): SafeMarkup {
   const known = formatted.get(text);
   if (known !== undefined) return known;
   const result = format(text, messages);
-  if (text.length <= MAX_REMEMBERED_LENGTH) formatted.set(text, result);
-  const [oldest] = formatted.keys();
-  if (formatted.size > MAX_REMEMBERED_TEXTS && oldest !== undefined) formatted.delete(oldest);
+  formatted.set(text, result);
+  rememberedLength += text.length + result.length;
+  for (const [oldest, { length }] of formatted) {
+    if (rememberedLength <= MAX_REMEMBERED_LENGTH) break;
+    formatted.delete(oldest);
+    rememberedLength -= oldest.length + length;
+  }
   return result;
 }
 

@@ -1,5 +1,5 @@
 /** From the helper's frames to the previews on the page. The 3D library is stood in for: software draws it slowly. */
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, type MockInstance, test, vi } from 'vitest';
 import { onBlenderImportProgress, onBlenderPreview } from '../../conversation/receiving/blender.ts';
 import { createContext } from '../../conversation/receiving/frame-context.ts';
 import type { Chat } from '../../core/records.ts';
@@ -9,21 +9,24 @@ import { StatusManager } from '../../timeline/activity/status-manager.ts';
 import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
 import { el } from '../../ui/dom.ts';
 import { showsStill } from './preview-stage.ts';
+import type { ModelSceneOptions } from './scene/model-scene.ts';
 
 /** A model is its path, and one such as "hop-2" has a clip of so many seconds. */
 class FakeScene {
   readonly canvas = el('canvas');
   frames = 0;
 
-  constructor() {
+  constructor(private readonly options: ModelSceneOptions) {
     if (!hasWebGl) throw new Error('Error creating WebGL context.');
     scenes.add(this);
   }
   showModel(model: string): void {
     this.canvas.dataset.model = model;
+    this.options.onChange();
   }
-  drawFrame(): void {
+  drawFrame({ mayTurn }: { mayTurn: boolean }): void {
     this.frames += 1;
+    if (mayTurn) this.options.onChange();
   }
   dispose(): void {
     scenes.delete(this);
@@ -35,6 +38,7 @@ class FakeScene {
 
 const scenes = new Set<FakeScene>();
 let hasWebGl: boolean;
+let hasFocus: MockInstance<() => boolean>;
 let loaded: string[];
 let freed: string[];
 let filesArrive: Promise<void>;
@@ -64,6 +68,7 @@ beforeAll(async () => {
 
 beforeEach(() => {
   [hasWebGl, loaded, freed, filesArrive] = [true, [], [], Promise.resolve()];
+  hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   const list = el('div', { id: 'messages', class: 'messages' });
   scroller = el(
     'div',
@@ -212,6 +217,29 @@ test('four viewers live, the unseen ones rest, and the others leave a still that
   stages()[0]?.dispatchEvent(new PointerEvent('pointerdown'));
   await expect.poll(models).toEqual(['1', '4', '5', '6']);
   expect(scenes.size).toBe(4);
+});
+
+test('a model rests while another window has the focus, but shows what is new', async () => {
+  receive('hop-4');
+  await expect.poll(docked).toEqual(['hop-4']);
+  const [scene] = scenes;
+  const framesOf = async (change: () => void) => {
+    await frames();
+    const before = scene?.frames ?? 0;
+    change();
+    await frames(5);
+    return (scene?.frames ?? 0) - before;
+  };
+  expect(await framesOf(() => {})).toBeGreaterThan(2);
+  hasFocus.mockReturnValue(false);
+  const time = () => all('.blender-preview-controls')[0]?.textContent;
+  await frames();
+  const pausedAt = time();
+  expect(await framesOf(() => {})).toBe(0);
+  expect(await framesOf(() => scene?.showModel('new'))).toBe(1);
+  expect(time()).toBe(pausedAt);
+  hasFocus.mockReturnValue(true);
+  expect(await framesOf(() => window.dispatchEvent(new Event('focus')))).toBeGreaterThan(2);
 });
 
 test('a preview that gives way before it has drawn says how to get it back', async () => {

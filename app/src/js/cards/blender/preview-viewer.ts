@@ -112,7 +112,10 @@ export class PreviewViewer {
   /** Null on a machine without WebGL. */
   private setup(library: ViewerLibrary): ModelScene | null {
     try {
-      this.scene = new library.ModelScene({ autoRotate: !prefersReducedMotion() });
+      this.scene = new library.ModelScene({
+        showsAround: !prefersReducedMotion(),
+        onChange: () => this.requestFrame(),
+      });
     } catch (error) {
       console.warn('[BLENDER] No 3D viewer:', error);
       this.fail('3D viewer unavailable');
@@ -125,12 +128,13 @@ export class PreviewViewer {
     const sizes = new ResizeObserver(() => {
       this.resize();
       // A new size wipes the canvas, and this frame's drawing is over.
-      if (this.onScreen) scene.drawFrame();
+      if (this.onScreen) scene.drawFrame({ mayTurn: false });
     });
     sizes.observe(stage);
     signal.addEventListener('abort', () => sizes.disconnect());
     scene.canvas.addEventListener('webglcontextlost', this.onContextLost, { signal });
     stage.addEventListener('keydown', this.onKeyDown, { signal });
+    window.addEventListener('focus', () => this.requestFrame(), { signal });
     this.setOnScreen(this.onScreen);
     return scene;
   }
@@ -159,7 +163,7 @@ export class PreviewViewer {
     this.scene?.turn(...turn);
   };
 
-  // ---- the loop, which runs only while the stage is seen
+  // ---- the frames: one for each change that is seen, so a model at rest costs nothing
 
   private watchVisibility(): void {
     const visibility = new IntersectionObserver((entries) => {
@@ -175,15 +179,25 @@ export class PreviewViewer {
 
   private setOnScreen(onScreen: boolean): void {
     this.onScreen = onScreen;
-    if (this.frameRequest !== null) cancelAnimationFrame(this.frameRequest);
-    this.frameRequest = onScreen && this.scene ? requestAnimationFrame(this.frame) : null;
+    if (onScreen) {
+      this.requestFrame();
+    } else if (this.frameRequest !== null) {
+      cancelAnimationFrame(this.frameRequest);
+      this.frameRequest = null;
+    }
   }
 
+  private requestFrame(): void {
+    if (this.onScreen && this.scene) this.frameRequest ??= requestAnimationFrame(this.frame);
+  }
+
+  /** By itself a model moves only in a window that has the focus. */
   private readonly frame = (now: number): void => {
-    this.advanceAnimation(Math.min((now - this.lastFrameAt) / 1000, MAX_STEP_SECONDS));
+    this.frameRequest = null;
+    const hasFocus = document.hasFocus();
+    if (hasFocus) this.advanceAnimation(Math.min((now - this.lastFrameAt) / 1000, MAX_STEP_SECONDS));
     this.lastFrameAt = now;
-    this.scene?.drawFrame();
-    this.frameRequest = requestAnimationFrame(this.frame);
+    this.scene?.drawFrame({ mayTurn: hasFocus });
   };
 
   // ---- animation

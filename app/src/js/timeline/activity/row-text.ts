@@ -5,6 +5,7 @@ import type { Chat } from '../../core/records.ts';
 import { getScriptIcon, inferScriptTypeFromPath } from '../../core/script-kinds.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { prefersReducedMotion } from '../../ui/reduced-motion.ts';
+import { runningLabel } from '../../ui/running-label.ts';
 import {
   collapseMultilineDetail,
   findNamedScripts,
@@ -22,7 +23,7 @@ const MAX_SHOWN_LENGTH = 1000;
 
 export const firstOfLine = (text: string): string => cutText(text, MAX_SHOWN_LENGTH);
 
-const prefix = (label: string) => el('span', { class: 'status-prefix' }, firstOfLine(label));
+const prefix = (label: string) => el('span', { class: 'status-prefix' }, runningLabel(firstOfLine(label)));
 const plain = (text: string) => el('span', { class: 'status-plain' }, firstOfLine(text));
 const code = (text: string) => el('code', {}, firstOfLine(text));
 
@@ -87,7 +88,7 @@ export function updateStatusText(text: HTMLElement, label: string, detail: strin
 /** The new detail rolls in from above while the old one rolls out. */
 export function updateStatusWithFlip(text: HTMLElement, label: string, detail: string): void {
   const shown = firstOfLine(detail);
-  const incoming = el('span', { class: 'status-detail flip-in' }, shown);
+  const incoming = el('span', { class: 'status-detail flip-in' }, runningLabel(shown));
   const wrapper = text.querySelector('.status-detail-wrapper');
   if (!wrapper) {
     const around = el('span', { class: 'status-detail-wrapper' }, incoming);

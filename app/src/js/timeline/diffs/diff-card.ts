@@ -11,6 +11,7 @@ import { highlightLua } from '../../ui/lua-highlighter.ts';
 const MAX_HIGHLIGHTED_DIFF_LINES = 300;
 const MAX_NAME_LENGTH = 45;
 const ROWS_IN_CHUNK = 50;
+const CHUNKS_IN_SLICE = 4;
 
 /** What a card shows of an edit, read from a frame or from a timeline. */
 export interface DiffContent {
@@ -76,7 +77,7 @@ export interface DiffCardOptions {
 export function createDiffCard(diff: DiffContent, { expanded, openScript }: DiffCardOptions): HTMLElement {
   const body = el('div', { class: 'inline-diff-body', tabIndex: 0 });
   const showLines = () => {
-    if (!body.hasChildNodes()) body.append(...inChunks(createRows(diff.lines)));
+    if (!body.hasChildNodes()) drawLines(body, diff.lines);
   };
   if (expanded) showLines();
   const open = (event: Event) => {
@@ -172,24 +173,47 @@ function createToggle(expanded: boolean, showLines: () => void): HTMLElement {
 const PREFIXES = { added: '+', removed: '-', context: ' ' } as const;
 const ROW_CLASSES = { added: 'diff-added', removed: 'diff-removed', context: 'diff-unchanged' } as const;
 
-function createRows(lines: readonly DiffLine[]): HTMLElement[] {
-  if (lines.length === 0) {
-    const nothing = 'No line-level diff was provided for this edit.';
-    return [createRow('context', 0, nothing)];
-  }
-  return lines.map(({ type, lineNum = 0, content = '' }, index) => {
-    if (type === 'separator') return el('div', { class: 'diff-row diff-separator' }, '...');
-    const code = index < MAX_HIGHLIGHTED_DIFF_LINES ? fromMarkup(highlightLua(content)) : content;
-    return createRow(type, lineNum, code);
-  });
+/** A part of the lines. It has its height before it has its rows, and is laid out only near the view. */
+interface Chunk {
+  element: HTMLElement;
+  lines: readonly DiffLine[];
+  firstIndex: number;
 }
 
-/** Of a long script only what is near the view is laid out. */
-function inChunks(rows: readonly HTMLElement[]): HTMLElement[] {
-  return Array.from({ length: Math.ceil(rows.length / ROWS_IN_CHUNK) }, (_, index) => {
-    const chunk = rows.slice(index * ROWS_IN_CHUNK, (index + 1) * ROWS_IN_CHUNK);
-    return el('div', { class: 'diff-chunk', style: { '--rows': String(chunk.length) } }, chunk);
+function drawLines(body: HTMLElement, lines: readonly DiffLine[]): void {
+  if (lines.length === 0) {
+    body.append(createRow('context', 0, 'No line-level diff was provided for this edit.'));
+    return;
+  }
+  const chunks = Array.from({ length: Math.ceil(lines.length / ROWS_IN_CHUNK) }, (_, index): Chunk => {
+    const firstIndex = index * ROWS_IN_CHUNK;
+    const own = lines.slice(firstIndex, firstIndex + ROWS_IN_CHUNK);
+    const separators = own.filter(({ type }) => type === 'separator').length;
+    const height = String(own.length + separators / 2);
+    return {
+      element: el('div', { class: 'diff-chunk', style: { '--rows': height } }),
+      lines: own,
+      firstIndex,
+    };
   });
+  body.append(...chunks.map(({ element }) => element));
+  // The first thing that a reader sees is the beginning, or the end where the chat follows a new card.
+  fillInSlices([...chunks.slice(0, 1), ...chunks.slice(1).slice(-1), ...chunks.slice(1, -1)]);
+}
+
+/** The lines of a long script would hold the page if they came all at once. */
+function fillInSlices(chunks: readonly Chunk[]): void {
+  for (const { element, lines, firstIndex } of chunks.slice(0, CHUNKS_IN_SLICE)) {
+    element.append(...lines.map((line, index) => createLine(line, firstIndex + index)));
+  }
+  const later = chunks.slice(CHUNKS_IN_SLICE);
+  if (later.length > 0) setTimeout(() => fillInSlices(later));
+}
+
+function createLine({ type, lineNum = 0, content = '' }: DiffLine, index: number): HTMLElement {
+  if (type === 'separator') return el('div', { class: 'diff-row diff-separator' }, '...');
+  const code = index < MAX_HIGHLIGHTED_DIFF_LINES ? fromMarkup(highlightLua(content)) : content;
+  return createRow(type, lineNum, code);
 }
 
 function createRow(type: keyof typeof PREFIXES, lineNum: number, code: Node | string): HTMLElement {

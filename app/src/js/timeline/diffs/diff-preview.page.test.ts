@@ -50,9 +50,10 @@ test('a card opens its lines when asked, and its script in Studio at the change'
   expect(card.querySelector('.diff-row, b')).toBeNull();
   expect(card.querySelector('.inline-diff-filename')?.textContent).toHaveLength(45);
   card.querySelector<HTMLElement>('.inline-diff-toggle')?.click();
-  const rows = [...card.querySelectorAll('.diff-code')];
-  expect(rows).toHaveLength(402);
-  expect(rows.filter((row) => row.querySelector('.hljs-keyword'))).toHaveLength(300);
+  const rows = () => [...card.querySelectorAll('.diff-code')];
+  expect(rows().length, 'a long script comes in slices').toBeLessThan(402);
+  await expect.poll(rows).toHaveLength(402);
+  expect(rows().filter((row) => row.querySelector('.hljs-keyword'))).toHaveLength(300);
 
   card.querySelector<HTMLElement>('.inline-diff-open-studio')?.click();
   await vi.waitFor(() => expect(request).toHaveBeenCalled());

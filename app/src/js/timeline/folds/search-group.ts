@@ -7,6 +7,7 @@ import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { pinToEnd } from '../../ui/pin-to-end.ts';
+import { runningLabel } from '../../ui/running-label.ts';
 import { setGroupStepCount } from './step-count.ts';
 import { matchSearchLabel, type StepGroupKind, stepIconOf } from './step-kinds.ts';
 
@@ -56,7 +57,7 @@ function createGroupElement(kind: StepGroupKind): HTMLElement {
         'button',
         { class: 'search-group-header', type: 'button', attrs: { 'aria-expanded': true } },
         icon(kind, { class: 'search-group-icon' }),
-        el('span', { class: 'search-group-title' }, TITLES[kind]),
+        el('span', { class: 'search-group-title' }, runningLabel(TITLES[kind])),
         el('span', { class: 'search-group-count' }),
         icon('chevron-right', { class: 'search-group-chevron' }),
       ),

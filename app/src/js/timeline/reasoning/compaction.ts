@@ -3,6 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, CompactionItem, ContextWindowUsage, TimelineItem } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
+import { runningLabel } from '../../ui/running-label.ts';
 import { createSpinner } from '../activity/row-element.ts';
 import { COMPACTION_ACTIVE_TEXT, COMPACTION_DONE_TEXT } from '../list/constants.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
@@ -173,7 +174,7 @@ export function createProgressContent({ title, state, bar, detail, isRunning }: 
       'div',
       { class: 'compaction-row' },
       isRunning && createSpinner(),
-      el('span', { class: 'status-text compaction-title' }, title),
+      el('span', { class: 'status-text compaction-title' }, runningLabel(title)),
       el('span', { class: 'compaction-percent' }, state),
     ),
     bar,

@@ -3,6 +3,7 @@ import type { ThinkingItem } from '../../core/records.ts';
 import { el, fromMarkup, setText } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { pinToEnd } from '../../ui/pin-to-end.ts';
+import { setRunningLabel } from '../../ui/running-label.ts';
 import { formatReasoning } from '../message-formatter.ts';
 import { getThinkingPreviewText, getThinkingTitle, isThinkingItemCollapsed } from './thinking-items.ts';
 
@@ -26,7 +27,7 @@ export function createThinkingElement(item: ThinkingItem, options: ThinkingEleme
       'button',
       { class: 'thinking-header', type: 'button' },
       icon('brain', { class: 'thinking-glyph' }),
-      el('span', { class: 'thinking-title' }, 'Thinking'),
+      el('span', { class: 'thinking-title' }),
       el('span', { class: 'thinking-preview' }),
       icon('chevron-right', { class: 'thinking-chevron' }),
     ),
@@ -49,7 +50,7 @@ export function syncThinkingElement(
   showCollapsed(root, isCollapsed);
   const preview = streaming ? getThinkingPreviewText(item) : '';
   root.classList.toggle('thinking-has-preview', preview !== '');
-  setText(root.querySelector('.thinking-title'), getThinkingTitle(item, streaming));
+  setRunningLabel(root.querySelector('.thinking-title'), getThinkingTitle(item, streaming));
   setText(root.querySelector('.thinking-preview'), preview);
 
   const followsEnd =

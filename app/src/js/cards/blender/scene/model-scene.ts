@@ -23,6 +23,18 @@ import { StudioSet } from './studio-set.ts';
 /** On every screen: sharp when the page is zoomed out, and no threefold buffers on dense ones. */
 const RENDER_PIXEL_RATIO = 2;
 const STILL_QUALITY = 0.85;
+const TURN_SPEED = 1.5;
+/** One round: at speed 1 the controls turn by a 3600th for each frame. */
+const FRAMES_OF_A_ROUND = 3600 / TURN_SPEED;
+/** A push fades out in steps that may be too small for the controls to tell of each. */
+const FRAMES_TO_SETTLE = 60;
+
+export interface ModelSceneOptions {
+  /** Turns a model once around before it rests, unless somebody takes hold of it. */
+  showsAround: boolean;
+  /** The canvas doesn't show the scene as it is any more, or soon won't. */
+  onChange(): void;
+}
 
 function createRenderer(): WebGLRenderer {
   const renderer = new WebGLRenderer({ antialias: true, alpha: true });
@@ -58,21 +70,35 @@ export class ModelScene {
   private mixer: AnimationMixer | null = null;
   /** The canvas shows the scene as it is. */
   private isDrawn = false;
+  private framesToTurn: number;
+  private framesToSettle = 0;
 
-  constructor({ autoRotate }: { autoRotate: boolean }) {
+  constructor(private readonly options: ModelSceneOptions) {
+    this.framesToTurn = options.showsAround ? FRAMES_OF_A_ROUND : 0;
     const { scene, controls } = this;
     scene.environment = this.roomLight.texture;
     scene.environmentIntensity = 0.55;
     scene.add(this.set);
     controls.enableDamping = true;
-    controls.autoRotate = autoRotate;
-    controls.autoRotateSpeed = 1.5;
+    controls.autoRotateSpeed = TURN_SPEED;
     controls.addEventListener('start', () => {
-      controls.autoRotate = false;
+      this.framesToTurn = 0;
+      this.moveOn();
     });
     controls.addEventListener('change', () => {
       this.isDrawn = false;
+      this.moveOn();
     });
+  }
+
+  private moveOn(): void {
+    this.framesToSettle = FRAMES_TO_SETTLE;
+    this.options.onChange();
+  }
+
+  private invalidate(): void {
+    this.isDrawn = false;
+    this.options.onChange();
   }
 
   /** The angle from which the former model was seen stays. */
@@ -91,7 +117,7 @@ export class ModelScene {
     camera.position.copy(bounds.center).addScaledVector(direction, fitDistance(bounds, direction, camera));
     controls.update();
     this.playClips(model, clips);
-    this.isDrawn = false;
+    this.invalidate();
   }
 
   private replaceModel(model: Object3D): void {
@@ -111,12 +137,12 @@ export class ModelScene {
     this.mixer = new AnimationMixer(model);
     for (const clip of clips) this.mixer.clipAction(clip).play();
     // A motion is easier to follow from one place.
-    this.controls.autoRotate = false;
+    this.framesToTurn = 0;
   }
 
   pose(seconds: number): void {
     this.mixer?.setTime(seconds);
-    this.isDrawn = false;
+    this.invalidate();
   }
 
   /** What a drag does, for the keyboard. In radians. */
@@ -126,7 +152,7 @@ export class ModelScene {
     place.theta += around;
     place.phi += over;
     camera.position.setFromSpherical(place.makeSafe()).add(controls.target);
-    controls.autoRotate = false;
+    this.framesToTurn = 0;
     controls.update();
   }
 
@@ -134,13 +160,23 @@ export class ModelScene {
     this.renderer.setSize(width, height, false);
     this.camera.aspect = width / height;
     this.camera.updateProjectionMatrix();
-    this.isDrawn = false;
+    this.invalidate();
   }
 
-  /** A model at rest costs nothing. */
-  drawFrame(): void {
-    this.controls.update();
+  /** A model at rest asks for no further frame. */
+  drawFrame({ mayTurn }: { mayTurn: boolean }): void {
+    const { controls } = this;
+    controls.autoRotate = mayTurn && this.framesToTurn > 0;
+    if (controls.autoRotate) {
+      this.framesToTurn -= 1;
+      this.framesToSettle = FRAMES_TO_SETTLE;
+    }
+    controls.update();
+    controls.autoRotate = false;
     if (!this.isDrawn) this.render();
+    if (this.framesToSettle === 0) return;
+    this.framesToSettle -= 1;
+    this.options.onChange();
   }
 
   private render(): void {

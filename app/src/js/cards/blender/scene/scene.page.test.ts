@@ -2,6 +2,7 @@ import { BoxGeometry, Group, Mesh, MeshStandardMaterial, PerspectiveCamera, Text
 import { expect, test } from 'vitest';
 import { firstDirection, fitDistance, measureModel } from './framing.ts';
 import { disposeObject, shrinkTextures } from './model-resources.ts';
+import { ModelScene } from './model-scene.ts';
 
 test.each([
   ['a tower', new Mesh(new BoxGeometry(1, 40, 1)).translateX(100)],
@@ -37,4 +38,35 @@ test('a large picture is shrunk once for all its textures, and every bitmap is c
   expect(large.width).toBe(0);
   disposeObject(model);
   expect([map.image.width, small.width]).toEqual([0, 0]);
+});
+
+test('a model turns once around and rests, and moves again for who takes hold of it', () => {
+  let isUpToDate = true;
+  const scene = new ModelScene({
+    showsAround: true,
+    onChange: () => {
+      isUpToDate = false;
+    },
+  });
+  // Software draws slowly.
+  Reflect.get(scene, 'renderer').render = () => {};
+  const framesUntilRest = () => {
+    let frames = 0;
+    do {
+      isUpToDate = true;
+      scene.drawFrame({ mayTurn: true });
+      frames += 1;
+    } while (!isUpToDate && frames < 10_000);
+    return frames;
+  };
+  scene.showModel(new Mesh(new BoxGeometry()), []);
+  const round = framesUntilRest();
+  expect(round).toBeGreaterThan(2400);
+  expect(round).toBeLessThan(2700);
+  expect(framesUntilRest()).toBe(1);
+  isUpToDate = true;
+  scene.turn(1, 0);
+  expect(isUpToDate).toBe(false);
+  expect(framesUntilRest()).toBeLessThan(300);
+  scene.dispose({ contextLost: false });
 });
