@@ -75,3 +75,23 @@ test('the switches of the notices count from Save on, and outlast the page', asy
   );
   expect(checked).toEqual(['task-completion-notifications-checkbox']);
 });
+
+test('a dashboard prompt leaves a user who is writing alone, and reports its end when the application closes', async () => {
+  await run.setSwitches({ turns: [{ steps: [say('On my way.'), { until: 'stop' }] }] });
+  await run.page.evaluate('app.settings.leave()');
+  await run.newChat();
+  await run.page.type('#input-message', 'half a ');
+  const { id } = await run.askSite('/edge/remote-prompt', { prompt: 'Grow trees' });
+  await run.waitForText('Grow trees', '#chat-list');
+  await run.page.keyboard.type('sentence');
+  expect(await run.page.$eval('#input-message', (input) => (input as HTMLTextAreaElement).value)).toBe(
+    'half a sentence',
+  );
+  const texts = async () => {
+    const { events } = await run.askSite(`/edge/remote-prompt/${id}/events`);
+    return Array.isArray(events) ? events.map(({ text }) => text) : [];
+  };
+  await expect.poll(texts).toEqual(['running', 'On my way.']);
+  await run.quit();
+  expect(await texts()).toEqual(['running', 'On my way.', 'stopped']);
+});

@@ -37,7 +37,7 @@ export class ChatManager implements ChatManagerApi {
     return this.createInProject(this.hub.projectManager.getActive()?.id ?? '');
   }
 
-  createInProject(projectId: string, seed: Partial<Chat> = {}): Chat | null {
+  createInProject(projectId: string, seed: Partial<Chat> = {}, { isBehind = false } = {}): Chat | null {
     const { hub } = this;
     const project = hub.projects.find(({ id }) => id === projectId);
     if (!project) return null;
@@ -50,9 +50,9 @@ export class ChatManager implements ChatManagerApi {
     hub.projectManager.markChatDirty(chat.id);
     hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
-    void this.setActive(chat.id, projectId);
+    if (!isBehind) void this.setActive(chat.id, projectId);
     hub.renderProjectList();
-    hub.prewarmCodexSession(chat);
+    if (!isBehind) hub.prewarmCodexSession(chat);
     return chat;
   }
 

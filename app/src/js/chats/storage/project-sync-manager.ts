@@ -83,7 +83,10 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   async initFilesystem(): Promise<void> {
     const bridge = shellBridge();
     bridge?.onSaveBeforeExit?.(
-      () => void this.saveBeforeExit().finally(() => bridge.confirmSaveBeforeExit?.()),
+      () =>
+        void Promise.all([this.saveBeforeExit(), endsInTime(this.endRuns())]).finally(() =>
+          bridge.confirmSaveBeforeExit?.(),
+        ),
     );
     const userData = await bridge?.getUserDataPath?.();
     if (!bridge || !userData) {
@@ -241,6 +244,11 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     if (!this.saves.isPending) return;
     const projects = this.treeIsInStore ? hub.projects : [...hub._projects, ...hub.projects];
     this.durable?.handOver(projects, new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]));
+  }
+
+  /** Nobody but this page tells the dashboard what becomes of its prompts. */
+  private async endRuns(): Promise<void> {
+    await this.hub.remotePrompts.endRuns();
   }
 
   private async saveBeforeExit(): Promise<void> {

@@ -19,10 +19,10 @@ beforeEach(() => {
   isKeyValid = true;
   kit = createTurnKit();
   const { hub } = kit;
-  hub.chatManager.createInProject = (projectId) => {
+  hub.chatManager.createInProject = (projectId, _seed, { isBehind = false } = {}) => {
     const chat = createTestChat({ id: 'new' });
     hub.store.addChat(projectId, chat);
-    hub.store.setActiveChat(chat.id);
+    if (!isBehind) hub.store.setActiveChat(chat.id);
     return chat;
   };
   hub.remotePrompts = new RemotePromptRunner(hub, {
@@ -72,6 +72,20 @@ test.each([
   prepare();
   handIn({ session_id: undefined });
   expect(kit.hub.frames).toMatchObject([{ session_id: 'new' }]);
+});
+
+test('while something is being written, the run has a chat of its own behind the one on screen', () => {
+  kit.hub.stashPromptDraft('a', 'half a sen');
+  handIn({ session_id: undefined });
+  expect(kit.hub.frames).toMatchObject([{ session_id: 'new' }]);
+  expect(kit.hub.store.get('activeChatId')).toBe('a');
+});
+
+test('the dashboard hears of the end of a run that the application’s own end cuts off', async () => {
+  handIn();
+  say('half');
+  await kit.hub.remotePrompts.endRuns();
+  expect(batches.flat()).toEqual(['running', 'half', 'stopped']);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 /** Runs a prompt from the web dashboard as an ordinary turn, and tells the dashboard how it goes. */
+import { readDraft } from '../../composer/composer-draft.ts';
 import { accountKeyOfChat } from '../../core/account-key.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { RemotePrompt, RemotePromptRunnerApi, SendOptions } from '../../core/contracts/conversation.ts';
@@ -12,6 +13,7 @@ import { findSavedModel } from '../../models/model-catalog.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
 import { isKeyRefused, resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
+import { typing } from '../../ui/typing.ts';
 import { readReply } from '../receiving/payload.ts';
 import { withoutKeys } from '../telemetry/without-keys.ts';
 import { RunEvents, type RunStatus, type Timer, type Transport } from './run-events.ts';
@@ -85,6 +87,12 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     turnDown(events, reason, 'ignored');
   }
 
+  async endRuns(): Promise<void> {
+    const jobs = [...this.jobs].map(([, job]) => job);
+    for (const job of jobs) this.finish(job, job.pendingEnd?.status ?? 'stopped');
+    await Promise.all(jobs.map(({ events }) => events.whenDelivered()));
+  }
+
   private findRefusal(prompt: string, apiKey: string): string | null {
     if (!prompt) return 'Empty prompt.';
     return apiKey && this.surroundings.isKeyValid(apiKey) ? null : 'Quorvex has no valid API key set.';
@@ -95,12 +103,21 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     const open = hub.store.getActiveChat();
     // The open chat stays when another project is entered, whose dashboard this prompt then comes from.
     const hasKeyInForce = open && accountKeyOfChat(hub, open.id) === hub.getEffectiveApiKey();
-    if (hasKeyInForce && this.isUntouched(open)) return open;
+    const isWriting = this.isWriting(open);
+    if (hasKeyInForce && !isWriting && this.isUntouched(open)) return open;
     const project =
       hub.projects.find(({ id }) => id === hub.activeProjectId) ??
       findProjectByChatId(hub.projects, open?.id) ??
       hub.projects[0];
-    return project ? hub.chatManager.createInProject(project.id) : null;
+    return project ? hub.chatManager.createInProject(project.id, {}, { isBehind: isWriting }) : null;
+  }
+
+  /** Another chat would cut the sentence in two, and a run in this one would be steered by it. */
+  private isWriting(open: Chat | null): boolean {
+    if (typing.isWriting) return true;
+    if (!open) return false;
+    const { text, images } = readDraft(this.hub, open.id);
+    return text.trim() !== '' || images.length > 0 || this.hub.messageEditor.isEditing(open);
   }
 
   /** A chat whose file hasn't been read may hold a whole conversation. */

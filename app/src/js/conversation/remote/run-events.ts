@@ -26,7 +26,7 @@ export interface RunAddress {
 export class RunEvents {
   private readonly queue: RunEvent[] = [];
   private flushTimer: Timer | undefined;
-  private posting = false;
+  private posting: Promise<void> | null = null;
 
   constructor(
     private readonly address: RunAddress,
@@ -41,14 +41,21 @@ export class RunEvents {
     else this.flushTimer ??= this.transport.setTimer(() => void this.flush(), FLUSH_DELAY_MS);
   }
 
-  private async flush(): Promise<void> {
+  /** Resolves once all that was reported is delivered or given up. */
+  whenDelivered(): Promise<void> {
+    return this.flush();
+  }
+
+  private flush(): Promise<void> {
     this.transport.clearTimer(this.flushTimer);
     this.flushTimer = undefined;
-    if (this.posting || this.queue.length === 0) return;
-    this.posting = true;
-    await this.post(this.queue.splice(0));
-    this.posting = false;
-    void this.flush();
+    if (!this.posting && this.queue.length > 0) {
+      this.posting = this.post(this.queue.splice(0)).then(() => {
+        this.posting = null;
+        return this.flush();
+      });
+    }
+    return this.posting ?? Promise.resolve();
   }
 
   /** Never rejects: a batch that can't be delivered is lost, and the later ones still go. */

@@ -123,7 +123,8 @@ export interface ProjectManagerApi {
 
 export interface ChatManagerApi {
   create(): Chat | null;
-  createInProject(projectId: string, seed?: Partial<Chat>): Chat | null;
+  /** `isBehind` leaves the chat on screen where it is. */
+  createInProject(projectId: string, seed?: Partial<Chat>, options?: { isBehind?: boolean }): Chat | null;
   /** Without a project, the first one that holds the chat. */
   setActive(chatId: string, projectId?: string): Promise<void>;
   /** Gives the composer what the open chat runs on, fitted to its account's route. */

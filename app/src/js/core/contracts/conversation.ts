@@ -285,6 +285,8 @@ export interface RemotePrompt {
 
 export interface RemotePromptRunnerApi {
   handle(frame: RemotePrompt): void;
+  /** The application closes, and all turns end with it. Resolves once the dashboard has heard. */
+  endRuns(): Promise<void>;
 }
 
 /** Operations of the hub that belong to the conversation. */
