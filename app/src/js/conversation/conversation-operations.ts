@@ -31,7 +31,7 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
 
   submitAutoPromptToChat(content, chat, options = {}) {
     const { messageSender } = this;
-    if (messageSender.isActiveTurnInProgress(chat.id) || this.messageEditor.isWritingScripts(chat.id)) {
+    if (this.isChatProcessing(chat.id) || this.messageEditor.isWritingScripts(chat.id)) {
       messageSender.queueMessageForChat(chat.id, { content, images: [], isAutomatic: true, ...options });
     } else messageSender.sendContentToChat(content, chat, false, [], options);
   },

@@ -33,22 +33,6 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     if (this.store.getChatById(chatId)) await this.chatManager.setActive(chatId);
     else if (this.projectManager.treeIsKnown) remove(KEYS.activeChat);
   },
-  refreshActiveChat() {
-    const chat = this.activeChat;
-    if (!chat) return null;
-    const current = this.store.getChatById(chat.id);
-    if (!current) {
-      console.warn('[REFRESH] Active chat no longer exists, clearing:', chat.id);
-      this.activeChat = null;
-      remove(KEYS.activeChat);
-      return null;
-    }
-    if (current !== chat) {
-      console.log('[REFRESH] Updating stale activeChat reference for', chat.id);
-      this.activeChat = current;
-    }
-    return current;
-  },
   schedulePendingSyncReplay() {
     if (this.pendingSyncReplayScheduled) return;
     this.pendingSyncReplayScheduled = true;

@@ -125,8 +125,8 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   updateCompactionProgressInChat(chatId, usage) {
     return this.messageRenderer.updateCompactionProgressInChat(chatId, usage);
   },
-  finalizeCompactionInChat(chatId) {
-    return this.messageRenderer.finalizeCompactionInChat(chatId);
+  finalizeCompactionInChat(chatId, completed) {
+    return this.messageRenderer.finalizeCompactionInChat(chatId, completed);
   },
 
   showPlaytestPanel(chatId) {

@@ -9,19 +9,14 @@ export abstract class HubStoreState implements StoreBackedState {
   /** The loaded tree on its way into the store. */
   _projects: Project[] = [];
 
-  /** What `activeChat` gives while the store has no active chat. */
-  private _activeChat: Chat | null = null;
-
   declare updateModelSelection: (patch: Partial<ModelSelection>) => void;
   declare updateCredits: (patch: Partial<Credits>) => void;
 
   get activeChat(): Chat | null {
-    return this.store.getActiveChat() ?? this._activeChat;
+    return this.store.getActiveChat();
   }
   set activeChat(chat: Chat | null) {
-    this._activeChat = chat;
-    if (chat) this.store.setActiveChat(chat.id);
-    else this.store.set('activeChatId', null);
+    this.store.setActiveChat(chat?.id ?? null);
   }
 
   get activeProjectId(): string | null {

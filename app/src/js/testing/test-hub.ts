@@ -238,7 +238,6 @@ function createAnswers(hub: TestHub): Answers {
       sendContent: unanswered,
       sendContentToChat: unanswered,
       getExecutionSelection: unanswered,
-      isActiveTurnInProgress: unanswered,
     },
     modals: {},
     pendingMessageUI: {},

@@ -38,7 +38,8 @@ beforeAll(async () => {
   );
   hub.modals = new Modals(hub);
   Object.assign(hub.aiProviderAnalytics, { emit: vi.fn() });
-  Object.assign(hub.messageSender, { send, stopInference, isActiveTurnInProgress: () => true });
+  Object.assign(hub.messageSender, { send, stopInference });
+  hub.isChatProcessing = () => true;
   for (const wire of [wireMisc, wireModals, wireComposer, wireRewind]) wire(hub);
 });
 

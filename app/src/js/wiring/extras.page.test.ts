@@ -24,7 +24,8 @@ beforeAll(async () => {
   hub.composerDropdowns = new ComposerDropdowns(hub);
   hub.slashCommandManager = new SlashCommandManager(hub);
   hub.openComposerFilePicker = pickFiles;
-  Object.assign(hub.messageSender, { send, stopInference, isActiveTurnInProgress: () => true });
+  Object.assign(hub.messageSender, { send, stopInference });
+  hub.isChatProcessing = () => true;
   wireComposer(hub);
 });
 

@@ -70,10 +70,7 @@ function onComposerKey(hub: Hub, event: KeyboardEvent): void {
 function canStop(hub: Hub): boolean {
   const chatId = hub.activeChat?.id;
   if (!chatId) return false;
-  return (
-    hub.messageSender.isActiveTurnInProgress(chatId) ||
-    hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
-  );
+  return hub.isChatProcessing(chatId) || hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId);
 }
 
 /** The pickers set these selects; a choice takes effect here. */

@@ -109,7 +109,7 @@ export class MessageEditor implements MessageEditorApi {
       // A prompt from elsewhere may have started a turn while the question was open.
       await this.stopTurn(chat);
       const message = hub.store.getChatById(chat.id) && findMessage(chat, pending.messageIndex);
-      if (!message || hub.messageSender.isActiveTurnInProgress(chat.id)) {
+      if (!message || hub.isChatProcessing(chat.id)) {
         hideRewindModal(hub);
         return reportNoRewind(hub, this.isCodex(chat));
       }

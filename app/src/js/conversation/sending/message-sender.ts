@@ -24,7 +24,6 @@ import { readStamp } from './late-confirmation.ts';
 import { ManagedRuntime } from './managed-runtime.ts';
 import { PromptQueue } from './prompt-queue.ts';
 import { routePrompt } from './prompt-route.ts';
-import { RunningTurns } from './running-turns.ts';
 import { drawSendButton } from './send-button.ts';
 import { Steering } from './steering.ts';
 import { Stopping } from './stopping.ts';
@@ -38,7 +37,6 @@ const MAX_ENDED_REQUESTS = 8;
 
 export class MessageSender implements MessageSenderApi {
   private readonly turns: TurnRecords;
-  private readonly running: RunningTurns;
   private readonly queue: PromptQueue;
   private readonly steering: Steering;
   private readonly stopping: Stopping;
@@ -48,10 +46,9 @@ export class MessageSender implements MessageSenderApi {
 
   constructor(private readonly hub: Hub) {
     this.turns = new TurnRecords(hub);
-    this.running = new RunningTurns(hub, this.turns);
-    this.queue = new PromptQueue(hub, this.turns, this.running);
-    this.steering = new Steering(hub, this.turns, this.running, this.queue);
-    this.stopping = new Stopping(hub, this.turns, this.running);
+    this.queue = new PromptQueue(hub, this.turns);
+    this.steering = new Steering(hub, this.turns, this.queue);
+    this.stopping = new Stopping(hub, this.turns);
     this.runtime = new ManagedRuntime(hub);
     this.turnStart = new TurnStart(hub, this.turns, this.runtime);
     this.composer = new ComposerSend(hub, (submission) => this.dispatch(submission));
@@ -90,8 +87,8 @@ export class MessageSender implements MessageSenderApi {
   private dispatch(submission: Submission): void {
     const { content, images, chat, provider, model } = submission;
     const turn = {
-      running: this.running.isRunning(chat.id),
-      stopping: this.running.isStopping(chat.id),
+      running: this.hub.isChatProcessing(chat.id),
+      stopping: this.turns.isStopping(chat.id),
     };
     // A command is a request of its own, never a word to the running turn.
     const isCommand = images.length === 0 && findSlashCommand(content) !== null;
@@ -170,16 +167,12 @@ export class MessageSender implements MessageSenderApi {
 
   // ---- the running turn, its stop and its end
 
-  isActiveTurnInProgress(chatId: string | null | undefined): boolean {
-    return Boolean(chatId) && this.running.isRunning(chatId ?? '');
-  }
-
   stopInference(): void {
     this.stopping.stopVisibleTurn();
   }
 
   waitForTurnEnd(chatId: string): Promise<void> {
-    if (!this.running.isRunning(chatId)) return Promise.resolve();
+    if (!this.hub.isChatProcessing(chatId)) return Promise.resolve();
     return new Promise((resolve) => {
       const unsubscribe = this.hub.store.turns.onEnded((end) => {
         if (end.chatId !== chatId) return;
@@ -192,7 +185,7 @@ export class MessageSender implements MessageSenderApi {
   abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void {
     if (!this.hub.isChatProcessing(chatId)) return;
     // The next connection ends its stop, and sends what waits behind it.
-    if (reason === 'disconnected' && this.running.isStopping(chatId)) return;
+    if (reason === 'disconnected' && this.turns.isStopping(chatId)) return;
     this.stopping.markTurnEndUnconfirmed(chatId);
     endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? CONNECTION_LOST : '');
   }
@@ -271,14 +264,14 @@ export class MessageSender implements MessageSenderApi {
     drawSendButton({
       hasText: text !== '',
       hasImages: this.hub.getComposerImages().length > 0,
-      stopping: chatId !== null && this.running.isStopping(chatId),
+      stopping: chatId !== null && this.turns.isStopping(chatId),
       busy: chatId !== null && this.isBusy(chatId),
     });
   }
 
   private isBusy(chatId: string): boolean {
     return (
-      this.running.isRunning(chatId) || this.hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
+      this.hub.isChatProcessing(chatId) || this.hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId)
     );
   }
 

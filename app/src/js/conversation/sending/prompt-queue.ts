@@ -4,7 +4,6 @@ import type { NewQueuedPrompt } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { QueuedPrompt } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
-import type { RunningTurns } from './running-turns.ts';
 import type { TurnRecords } from './turn-records.ts';
 
 /** What the user has written: neither a prompt of the application's own, nor a command, nor pictures alone. */
@@ -16,7 +15,6 @@ export class PromptQueue {
   constructor(
     private readonly hub: Hub,
     private readonly turns: TurnRecords,
-    private readonly running: RunningTurns,
   ) {
     hub.store.turns.onEnded(({ chatId, byFrame }) => {
       // Whoever ended the turn here may send first. After a frame its handler releases the next prompt.
@@ -106,7 +104,7 @@ export class PromptQueue {
     const chat = this.hub.store.getChatById(chatId);
     return (
       !(chat && isUnwritableChat(chat)) &&
-      !this.running.isRunning(chatId) &&
+      !this.hub.isChatProcessing(chatId) &&
       this.turns.of(chatId).queueHolds.size === 0 &&
       this.hub.messageQueues.has(chatId)
     );

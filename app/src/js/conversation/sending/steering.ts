@@ -8,7 +8,6 @@ import { findRunningTurnStart } from '../../timeline/turns/turns.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { describeImageOnlyPrompt } from './history.ts';
 import type { PromptQueue } from './prompt-queue.ts';
-import type { RunningTurns } from './running-turns.ts';
 import { SteerAttempts } from './steer-attempts.ts';
 import { skillsFieldsFor } from './turn-frame.ts';
 import type { TurnRecords } from './turn-records.ts';
@@ -29,7 +28,6 @@ export class Steering {
   constructor(
     private readonly hub: Hub,
     private readonly turns: TurnRecords,
-    private readonly running: RunningTurns,
     private readonly queue: PromptQueue,
   ) {}
 
@@ -119,7 +117,7 @@ export class Steering {
       });
     attempt.state = queued ? 'queued' : 'rejected';
     // When the turn has ended before its steer was rejected, no later end would release the text.
-    if (queued && !this.running.isRunning(chatId)) this.queue.releaseNext(chatId);
+    if (queued && !this.hub.isChatProcessing(chatId)) this.queue.releaseNext(chatId);
     return { handled: true, queued, duplicate: false };
   }
 

@@ -3,7 +3,6 @@ import type { TurnEnd } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { endTurnHere } from '../turn-closing.ts';
 import { isLateConfirmation } from './late-confirmation.ts';
-import type { RunningTurns } from './running-turns.ts';
 import type { TurnRecords } from './turn-records.ts';
 
 export const STOP_CONFIRM_TIMEOUT_MS = 10_000;
@@ -15,7 +14,6 @@ export class Stopping {
   constructor(
     private readonly hub: Hub,
     private readonly turns: TurnRecords,
-    private readonly running: RunningTurns,
   ) {}
 
   /** The chat counts as running until the helper answers, so that what is sent meanwhile waits behind the stop. */
@@ -26,7 +24,7 @@ export class Stopping {
     hub.messageHandler.cancelDegenerationRetry(chatId);
     hub.routeRetryAutopilot.cancel();
     const cancelledRetry = hub.messageHandler.cancelClaudeMissingSessionRetry(chatId);
-    if (!this.running.isRunning(chatId) || this.running.isStopping(chatId)) {
+    if (!hub.isChatProcessing(chatId) || this.turns.isStopping(chatId)) {
       console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);
       return;
     }

@@ -63,6 +63,11 @@ export class TurnRecords {
     return record;
   }
 
+  /** The chat counts as running until its stop is confirmed. */
+  isStopping(chatId: string): boolean {
+    return this.of(chatId).pendingStop !== null;
+  }
+
   /** The time at which a request is written. It names the request too, so no two are alike. */
   nextStamp(): number {
     this.lastStamp = Math.max(Date.now(), this.lastStamp + 1);

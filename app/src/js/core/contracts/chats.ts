@@ -198,5 +198,4 @@ export interface ChatOperations {
   ): void;
   /** Leads to where the open chat's key is entered. */
   showApiKeyReminder(text?: string): void;
-  refreshActiveChat(): Chat | null;
 }

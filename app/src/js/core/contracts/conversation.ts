@@ -84,7 +84,6 @@ export interface MessageSenderApi {
   ): boolean;
   /** What the chat's account would run on for this choice. */
   getExecutionSelection(chat: Chat, provider: ProviderId | string, model: string): ExecutionSelection;
-  isActiveTurnInProgress(chatId: string | null | undefined): boolean;
   stopInference(): void;
   updateButton(): void;
   /** False when there is neither text nor a picture to wait. */

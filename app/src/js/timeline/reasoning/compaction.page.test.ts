@@ -55,6 +55,8 @@ test('a compaction that the closing of the window has cut off did not finish, al
   page.hub.processingStartedAt.delete('a');
   page.hub.messageRenderer.render();
   expect(page.texts('.compaction-title')).toEqual(['Compaction did not finish']);
+  page.hub.finalizeCompactionInChat('a', false);
+  expect(page.texts('.compaction-title')).toEqual(['Compaction did not finish']);
   expect(page.all('.status-active')).toEqual([]);
   page.hub.messageSender.sendContentToChat('/compact', page.a);
   receive('done');
