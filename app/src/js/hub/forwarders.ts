@@ -43,9 +43,6 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
       provider ?? this.modelProvider ?? '',
     );
   },
-  setAutoPlaytest(value) {
-    this.composerDropdowns.setAutoPlaytest(value);
-  },
   toggleAutoPlaytest() {
     this.composerDropdowns.toggleAutoPlaytest();
   },
@@ -60,9 +57,6 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
     this.sidebar.toggleSidebar();
   },
 
-  sendMessageContent(content, skipAddMessage, images, options) {
-    return this.messageSender.sendContent(content, skipAddMessage, images, options);
-  },
   updateSendButton() {
     this.messageSender.updateButton();
   },
@@ -248,9 +242,6 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   renderProjectList() {
     this.projectManager.renderList();
   },
-  getActiveProject() {
-    return this.projectManager.getActive();
-  },
   findChatById(chatId) {
     return this.projectManager.findChatById(chatId);
   },
@@ -276,8 +267,5 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   },
   updateQueueIndicator() {
     this.pendingMessageUI.updateIndicator();
-  },
-  hidePendingMessage() {
-    this.pendingMessageUI.hidePending();
   },
 };

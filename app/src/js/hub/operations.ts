@@ -2,14 +2,13 @@ import { loadRenderStyle, renderStyleMessage } from '../cards/renders/render-sty
 import { findChatToRetry } from '../conversation/errors/resend.ts';
 import type { HubOperations } from '../core/contracts/state.ts';
 import type { Hub } from '../core/hub.ts';
-import { asRecord, readNumber, readTrimmedText } from '../core/outside-values.ts';
+import { asRecord, readTrimmedText } from '../core/outside-values.ts';
 import { getBool, getRaw, KEYS, set } from '../core/storage.ts';
 import { isUnwritableChat } from '../core/storage-state.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import * as catalog from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { MANAGED_TURN_COST, turnCostOf } from '../models/turn-cost-meta.ts';
-import { formatMessage } from '../timeline/message-formatter.ts';
 import { autoResizeTextarea } from '../ui/auto-resize.ts';
 import { findById } from '../ui/dom.ts';
 
@@ -33,12 +32,6 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
 
   // ---- shared state and per-chat records
 
-  getModelSelectionState() {
-    return this.store.get('modelSelection');
-  },
-  getCreditsState() {
-    return this.store.get('credits');
-  },
   isChatProcessing(chatId) {
     return this.store.isChatProcessing(chatId);
   },
@@ -60,13 +53,6 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     console.log(`[PLAYTEST] Clearing state: ${reason}`.trimEnd());
     this.setPlaytestState(false);
   },
-  getPendingMessage(chatId) {
-    return this.pendingMessages.get(chatId);
-  },
-  setPendingMessage(chatId, content) {
-    if (content) this.pendingMessages.set(chatId, content);
-    else this.pendingMessages.delete(chatId);
-  },
   getComposerImages(chatId) {
     const owner = chatId ?? this.activeChat?.id;
     return (owner && this.composerImageStash.get(owner)) || [];
@@ -87,14 +73,10 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     const selected: unknown = this.useQuorvexCredits;
     return typeof selected === 'boolean' ? selected : getBool(KEYS.useQuorvexCredits);
   },
-  isBringYourOwnSubscriptionEnabled() {
-    return !this.isUseQuorvexCreditsEnabled();
-  },
   normalizeSelectedModel: catalog.normalizeSelectedModel,
   normalizeModelProvider: catalog.normalizeModelProvider,
   normalizeReasoningLevel: catalog.normalizeReasoningLevel,
   getModelConfig: catalog.getModelConfig,
-  getProviderDisplayName: catalog.getProviderDisplayName,
   getProviderForModel: catalog.getProviderForModel,
   getDefaultModelForProvider(provider) {
     return catalog.getDefaultModelForProvider(provider, this.isCodexFreeAccount());
@@ -141,7 +123,6 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     this.quorvexCreditsFastMode = enabled;
     this.syncComposerFooterControls();
   },
-  normalizeQuorvexCreditsRoutePriority: catalog.normalizeQuorvexCreditsRoutePriority,
   getQuorvexCreditsRoutePriority() {
     this.quorvexCreditsRoutePriority = catalog.normalizeQuorvexCreditsRoutePriority(
       this.quorvexCreditsRoutePriority,
@@ -184,18 +165,14 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     );
     if (!raw) return false;
     this.codexAccountPlanRaw = raw;
-    this.codexAccountPlan =
-      readTrimmedText(fields.account_plan) || readTrimmedText(fields.accountPlan) || raw;
     return true;
   },
   clearCodexAccountPlan() {
     this.codexAccountPlanRaw = '';
-    this.codexAccountPlan = '';
   },
   isClaudeAPIProxyEnabled() {
     return this.config.claudeApiProxyEnabled !== false;
   },
-  toFiniteNumber: readNumber,
 
   // ---- preferences that the helper is told of
 
@@ -280,5 +257,4 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   ensureManagedTurnActionCostMeta(chatId) {
     this.statusManager.ensureTurnActionCostMeta(chatId, MANAGED_TURN_COST);
   },
-  formatMessage,
 };

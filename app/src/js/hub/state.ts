@@ -1,7 +1,7 @@
 import { KnownAccounts } from '../core/accounts.ts';
 import { ChatMap } from '../core/chat-map.ts';
 import type { ComposerImageStash, CreditsDefaultMigration } from '../core/contracts/composer.ts';
-import type { AccountBalance, AccountSettingsValues } from '../core/contracts/settings.ts';
+import type { AccountBalance } from '../core/contracts/settings.ts';
 import type { HubFields, PageConfig } from '../core/contracts/state.ts';
 import type { QueuedPrompt, RoutePriority } from '../core/records.ts';
 import { addressesOfSite, services } from '../core/service-settings.ts';
@@ -24,30 +24,23 @@ export abstract class HubState extends HubStoreState implements HubFields {
   projectDir: string | null = null;
   apiKey = '';
   config: PageConfig = productionConfig();
-  claudeInstalled = false;
   codexAccountPlanRaw = '';
-  codexAccountPlan = '';
   customPrompt = '';
 
   pendingQuorvexCreditsDefaultMigration: CreditsDefaultMigration | null = null;
   quorvexCreditsRoutePriority: RoutePriority = 'economy';
-  preserveQuorvexCreditsModeUntilMs = 0;
   hasAutoPlaytestPreference = false;
   autoPlaytest = false;
   codexPlaytestSubagentModel = 'auto';
   latestManagedAiCreditsBalance: AccountBalance | null = null;
   accountCreditsBalance: AccountBalance | null = null;
   latestAccountBalancePayload: unknown = null;
-  edgeSettingsValues: AccountSettingsValues = {};
 
   pendingSyncReplayScheduled = false;
-  planModeEnabled = false;
   promptStash = new ChatMap<string>(this, () => this.markPromptStashDirty());
   promptStashDirtyFlag = false;
   promptStashSaveTimer: number | null = null;
   composerImageStash: ComposerImageStash = new ChatMap(this);
-
-  pendingCodexRewindStrict = false;
 
   editingProjectId: string | null = null;
   editingChatId: string | null = null;
@@ -67,7 +60,6 @@ export abstract class HubState extends HubStoreState implements HubFields {
 
   messageQueues = new ChatMap<QueuedPrompt[]>(this);
   processingStartedAt = new ChatMap<number>(this);
-  pendingMessages = new ChatMap<string>(this);
   prewarmedChatIds = new Set<string>();
   _lastDiscordPresenceKey = '';
 }

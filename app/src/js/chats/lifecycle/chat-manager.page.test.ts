@@ -71,7 +71,7 @@ test('opening a chat that needs no change leaves it unchanged, on either route',
       const before = structuredClone(chat);
       await hub.setActiveChat(chat.id, 'default');
       expect({ ...chat, _debugId: undefined }).toEqual({ ...before, _debugId: undefined });
-      expect(hub.getModelSelectionState()).toMatchObject({ provider: chat.provider, model: chat.model });
+      expect(hub.store.get('modelSelection')).toMatchObject({ provider: chat.provider, model: chat.model });
     }
   }
   expect(hub.calls).not.toContain('chatSync.scheduleChatCommit');
@@ -221,14 +221,13 @@ test.each<[string, () => unknown]>([
   const lifetime = hub.store.chatLifetime('c');
   for (const id of ['b', 'c']) {
     hub.stashPromptDraft(id, 'a draft');
-    hub.setPendingMessage(id, 'a prompt');
     hub.messageQueues.set(id, []);
   }
   hub.savePromptStash();
 
   await remove();
   expect(lifetime.aborted).toBe(true);
-  for (const kept of [hub.promptStash, hub.pendingMessages, hub.messageQueues]) {
+  for (const kept of [hub.promptStash, hub.messageQueues]) {
     expect([...kept.keys()]).toEqual(['b']);
   }
   await vi.waitFor(() => expect(localStorage.getItem('quorvex_prompt_stash')).toBe('[["b","a draft"]]'));

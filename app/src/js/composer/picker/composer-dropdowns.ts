@@ -122,10 +122,6 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
     return applyDefaultAutoPlaytestForMode(this.hub, useQuorvexCredits, provider);
   }
 
-  setAutoPlaytest(value: boolean): void {
-    setAutoPlaytest(this.hub, value);
-  }
-
   toggleAutoPlaytest(): void {
     setAutoPlaytest(this.hub, !this.hub.autoPlaytest);
   }

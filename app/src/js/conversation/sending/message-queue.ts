@@ -31,7 +31,7 @@ export class PendingMessageUI implements PendingMessageUIApi {
       ?.before(el('div', { id: 'queue-indicator', class: 'queue-container', tabIndex: 0 }, lines));
   }
 
-  hidePending(): void {
+  private hidePending(): void {
     findById('queue-indicator')?.remove();
   }
 }

@@ -40,7 +40,6 @@ export interface ComposerDropdownsApi {
   setUseQuorvexCredits(enabled: boolean): void;
   /** False when the user's own choice stays. */
   applyDefaultAutoPlaytestForMode(useQuorvexCredits?: boolean, provider?: string): boolean;
-  setAutoPlaytest(value: boolean): void;
   toggleAutoPlaytest(): void;
 }
 

@@ -197,7 +197,6 @@ export interface MessageEditorApi {
 
 export interface PendingMessageUIApi {
   updateIndicator(): void;
-  hidePending(): void;
 }
 
 export interface TaskNotificationManagerApi {

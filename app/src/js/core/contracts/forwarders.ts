@@ -32,7 +32,6 @@ export interface HubForwarders
       ProjectManagerApi,
       'findChatById' | 'getEffectiveApiKey' | 'getSortedChats' | 'closeFolderApiKeyModal' | 'saveFolderApiKey'
     > {
-  sendMessageContent: MessageSenderApi['sendContent'];
   updateSendButton: MessageSenderApi['updateButton'];
   stopInference: MessageSenderApi['stopInference'];
 
@@ -71,7 +70,6 @@ export interface HubForwarders
   createProjectWithoutDirectory: ProjectManagerApi['createWithoutDirectory'];
   createProjectWithDirectory: ProjectManagerApi['createWithDirectory'];
   renderProjectList: ProjectManagerApi['renderList'];
-  getActiveProject: ProjectManagerApi['getActive'];
 
   createNewChat: ChatManagerApi['create'];
   setActiveChat: ChatManagerApi['setActive'];
@@ -79,5 +77,4 @@ export interface HubForwarders
   closeEditConfirmModal: MessageEditorApi['closeConfirmModal'];
   confirmRewind: MessageEditorApi['confirmRewind'];
   updateQueueIndicator: PendingMessageUIApi['updateIndicator'];
-  hidePendingMessage: PendingMessageUIApi['hidePending'];
 }

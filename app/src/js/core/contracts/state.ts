@@ -2,12 +2,9 @@
 import type { InboundFrame } from '../../protocol/frames.ts';
 import type { KnownAccounts } from '../accounts.ts';
 import type { HostConfig } from '../bridge.ts';
-import type { SafeMarkup } from '../markup.ts';
 import type {
   Chat,
-  Credits,
   ImageAttachment,
-  ModelSelection,
   Project,
   ProviderId,
   QueuedPrompt,
@@ -20,7 +17,7 @@ import type {
   ModelCatalogEntry,
   RouteOption,
 } from './composer.ts';
-import type { AccountBalance, AccountSettingsValues } from './settings.ts';
+import type { AccountBalance } from './settings.ts';
 
 export interface PageConfig extends HostConfig {
   claudeApiProxyEnabled: boolean;
@@ -56,30 +53,23 @@ export interface HubFields {
   /** The general account key; written through to protected storage with `setAccountKey`. */
   apiKey: string;
   config: PageConfig;
-  claudeInstalled: boolean;
   codexAccountPlanRaw: string;
-  codexAccountPlan: string;
   customPrompt: string;
 
   pendingQuorvexCreditsDefaultMigration: CreditsDefaultMigration | null;
   quorvexCreditsRoutePriority: RoutePriority;
-  preserveQuorvexCreditsModeUntilMs: number;
   hasAutoPlaytestPreference: boolean;
   autoPlaytest: boolean;
   codexPlaytestSubagentModel: string;
   latestManagedAiCreditsBalance: AccountBalance | null;
   accountCreditsBalance: AccountBalance | null;
   latestAccountBalancePayload: unknown;
-  edgeSettingsValues: AccountSettingsValues;
 
   pendingSyncReplayScheduled: boolean;
-  planModeEnabled: boolean;
   promptStash: Map<string, string>;
   promptStashDirtyFlag: boolean;
   promptStashSaveTimer: number | null;
   composerImageStash: ComposerImageStash;
-
-  pendingCodexRewindStrict: boolean;
 
   editingProjectId: string | null;
   editingChatId: string | null;
@@ -100,7 +90,6 @@ export interface HubFields {
 
   messageQueues: Map<string, QueuedPrompt[]>;
   processingStartedAt: Map<string, number>;
-  pendingMessages: Map<string, string>;
   /** Chats prewarmed on this connection. */
   prewarmedChatIds: Set<string>;
   /** What the last presence frame said; cleared by each new connection. */
@@ -112,27 +101,21 @@ export interface HubOperations {
   handleMessage(frame: InboundFrame): void;
   setAccountKey(key: string): void;
 
-  getModelSelectionState(): Partial<ModelSelection>;
-  getCreditsState(): Partial<Credits>;
   isChatProcessing(chatId: string): boolean;
   startProcessingChat(chatId: string): void;
   stopProcessingChat(chatId: string): void;
   isPlaytestActive(): boolean;
   setPlaytestState(active: boolean, panelId?: string | null, chatId?: string | null): void;
   clearPlaytestState(reason?: string): void;
-  getPendingMessage(chatId: string): string | undefined;
-  setPendingMessage(chatId: string, content: string): void;
   getComposerImages(chatId?: string): ImageAttachment[];
   clearComposerImages(chatId?: string): void;
   openComposerFilePicker(): void;
 
   isUseQuorvexCreditsEnabled(): boolean;
-  isBringYourOwnSubscriptionEnabled(): boolean;
   normalizeSelectedModel(model: unknown): string;
   normalizeModelProvider(provider: unknown): ProviderId;
   normalizeReasoningLevel(level: unknown): ReasoningLevel | '';
   getModelConfig(model: unknown): ModelCatalogEntry | null;
-  getProviderDisplayName(provider: unknown): string;
   /** Null for a model that isn't in the catalog. */
   getProviderForModel(model: unknown): ProviderId | null;
   getDefaultModelForProvider(provider: unknown): string;
@@ -146,7 +129,6 @@ export interface HubOperations {
   shouldUseQuorvexCreditsFastModeForModel(model?: string): boolean;
   getQuorvexCreditsFastModeCostMultiplier(): number;
   setQuorvexCreditsFastMode(enabled: boolean): void;
-  normalizeQuorvexCreditsRoutePriority(value: unknown): RoutePriority;
   getQuorvexCreditsRoutePriority(): RoutePriority;
   isLowQualityQuorvexCreditsModel(modelValue: string): boolean;
   isRecommendedQuorvexCreditsModel(modelValue: string): boolean;
@@ -156,7 +138,6 @@ export interface HubOperations {
   updateCodexAccountPlanFromStatus(status: unknown): boolean;
   clearCodexAccountPlan(): void;
   isClaudeAPIProxyEnabled(): boolean;
-  toFiniteNumber(value: unknown): number | null;
 
   isDiscordRpcEnabled(): boolean;
   setDiscordRpcEnabled(enabled: boolean): void;
@@ -177,6 +158,4 @@ export interface HubOperations {
   autoResizeTextarea(textarea: HTMLTextAreaElement): void;
   beginTurnActionCost(chatId: string, useQuorvexCredits: boolean): void;
   ensureManagedTurnActionCostMeta(chatId: string): void;
-  /** Markdown as markup for the page; `fromMarkup` makes elements of it. */
-  formatMessage(text: string): SafeMarkup;
 }
