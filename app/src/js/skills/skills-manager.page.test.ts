@@ -123,6 +123,26 @@ describe('sync', () => {
     expect([manager.syncError, site.requests]).toEqual(['HTTP 503', ['GET /api/skills']]);
   });
 
+  test.each([
+    ['an older copy', ['a'], ['a', 'theirs', 'own']],
+    ['no copy yet', [], ['a', 'theirs', 'own']],
+  ])(
+    'a site that wrongly denies its copy keeps it, from a device that knows %s',
+    async (_, known, joined) => {
+      const library = known.length > 0 ? await syncedLibrary(...known) : createTestLibrary();
+      const { manager, site } = library;
+      const theirs = [testSkill('a'), testSkill('theirs')];
+      site.docs.set(KEY, { updated_at: '2020-01-02T00:00:00.000Z', skills: theirs });
+      manager.upsertSkill(testSkill('own'));
+      site.looks = 'missing';
+      await manager.pushToSite();
+      site.looks = 'answered';
+      await untilSynced(library);
+      expect(slugsOf(site.docs.get(KEY)?.skills as [])).toEqual(joined);
+      expect(slugsOf(manager.userSkills)).toEqual(joined);
+    },
+  );
+
   test('a copy that the site restored from before, or lost, deletes nothing here', async () => {
     const { manager, site } = await syncedLibrary('a');
     site.docs.set(KEY, { updated_at: '2019', skills: [testSkill('old')] });

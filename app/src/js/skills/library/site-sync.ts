@@ -13,6 +13,8 @@ import { isSameOutline, outlineOf } from './outline.ts';
 /** Makes one write of a burst of changes. */
 const WRITE_DELAY_MS = 800;
 
+const BEFORE_ALL_COPIES = new Date(0).toISOString();
+
 const TOO_LARGE = `Your skills are over ${formatBytes(LIMITS.totalMax)}; delete one to sync again.`;
 const NOT_TAKEN = "Your account did not take this device's skills.";
 
@@ -94,7 +96,7 @@ export class SiteSync {
       hasLooked = true;
       const lacksSomething = this.takeIn(site);
       this.library.offerStranded();
-      if (lacksSomething) await this.write(isStale);
+      if (lacksSomething) await this.write(isStale, site !== null);
       else this.setState('synced');
     } catch (error) {
       if (!isStale()) this.setState('error', errorMessage(error));
@@ -116,10 +118,7 @@ export class SiteSync {
   /** Whether the site then lacks something. */
   private takeIn(site: SkillsDocument | null): boolean {
     const { doc, atSite, sent } = this.library.mirror();
-    if (!site) {
-      this.library.keep({ atSite: null, sent: null });
-      return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
-    }
+    if (!site) return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
     const found = outlineOf(site);
     const hasMovedOn = ![atSite, sent].some((copy) => copy && isSameOutline(copy, found));
     if (hasMovedOn) this.library.joinRemote(site);
@@ -127,8 +126,10 @@ export class SiteSync {
     return this.library.mirror().doc.updated_at !== site.updated_at;
   }
 
-  private async write(isStale: IsStale): Promise<void> {
-    const { doc } = this.library.mirror();
+  private async write(isStale: IsStale, hasSeenCopy: boolean): Promise<void> {
+    const { doc: own, atSite, sent } = this.library.mirror();
+    // A broken edge denies a copy that is there. Under the date of the known one, this document replaces no newer one.
+    const doc = hasSeenCopy ? own : { ...own, updated_at: atSite?.updated_at || BEFORE_ALL_COPIES };
     const body = JSON.stringify(doc);
     if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
     // The site may take the document although its answer gets lost.
@@ -138,12 +139,14 @@ export class SiteSync {
     const answer = readRecord(await response.text());
     if (isStale()) return;
     const isTaken = response.ok && answer?.applied !== false;
-    if (!isTaken) this.library.keep({ sent: null });
+    if (!isTaken) this.library.keep({ sent });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     // With no newer copy to join, the next write would end the same, and so on for ever.
     if (!isTaken && readText(answer?.updated_at) <= doc.updated_at) throw new Error(NOT_TAKEN);
     const echo = isTaken && Array.isArray(answer?.skills) ? normalizeDoc(answer) : doc;
     if (isTaken) this.library.keep({ atSite: outlineOf(echo), sent: null });
+    // No copy was there, so that date has done its work.
+    if (isTaken && doc.updated_at < own.updated_at) return this.write(isStale, true);
     // The echo lacks what was changed meanwhile, and a copy that came first must be joined.
     if (!isTaken || revision !== this.revision) {
       this.scheduleWrite();

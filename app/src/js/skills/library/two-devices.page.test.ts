@@ -96,11 +96,13 @@ class Story {
           return;
         }
         this.site.writes = kind === 6 ? 'unanswered' : kind === 7 ? 'refused' : 'answered';
-        this.log.push(`syncs, ${this.site.writes}`);
+        this.site.looks = this.random(4) === 0 ? 'missing' : 'answered';
+        this.log.push(`syncs, ${this.site.looks}, ${this.site.writes}`);
         await (kind === 9 ? device.manager.pullFromSite() : device.manager.pushToSite());
       });
     }
     this.site.writes = 'answered';
+    this.site.looks = 'answered';
     for (const device of [...this.devices, ...this.devices]) {
       await this.on(device, () => device.manager.pushToSite());
     }

@@ -11,6 +11,8 @@ export class TestSite {
   readonly requests: string[] = [];
   packageFiles: Record<string, string> = {};
   isDown = false;
+  /** A broken edge says that there is no such page. */
+  looks: 'answered' | 'missing' = 'answered';
   readonly refusedKeys = new Set<string>();
   /** What becomes of a write: its answer may get lost after the site has taken it. */
   writes: 'answered' | 'refused' | 'unapplied' | 'unanswered' = 'answered';
@@ -41,7 +43,8 @@ export class TestSite {
     if (this.refusedKeys.has(key)) return new Response('', { status: 401 });
     if (path.endsWith('/package')) return Response.json({ version: '1', files: this.packageFiles });
     const stored = this.docs.get(key);
-    if (!sent) return stored ? Response.json(stored) : new Response('', { status: 404 });
+    if (!sent)
+      return stored && this.looks === 'answered' ? Response.json(stored) : new Response('', { status: 404 });
     if (this.writes === 'refused') return new Response('', { status: 503 });
     const applied = this.writes !== 'unapplied' && sent.updated_at >= (stored?.updated_at ?? '');
     if (applied) this.docs.set(key, { ...sent, skills: sent.skills.map(({ source: _, ...kept }) => kept) });
