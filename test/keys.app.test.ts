@@ -84,3 +84,16 @@ test('“Use Studio Key” holds, also when the project’s key can be read agai
   await restartWith('open');
   expect(await sendAndRead('Who else?')).toBe(run.peers.accountKey);
 });
+
+test('a start asks for balance and validity under the key of the open chat', async () => {
+  await chooseInMenu('set-api-key');
+  await enterKey(teamKey);
+  await restartWith('open');
+  await run.page.waitForFunction('app.actionsRemaining !== null');
+  const { site } = run.peers.faults;
+  site.push({ route: 'GET /edge/settings', effect: 'answer', status: 401 });
+  await restartWith('open');
+  await vi.waitFor(() => expect(run.application.log()).toContain('[API Key Validation] 401'));
+  await run.send('May I?');
+  await run.waitForText('Your API key is invalid', '.api-key-reminder');
+});

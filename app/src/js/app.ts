@@ -222,14 +222,15 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.taskNotificationManager.bindWindowState();
     this.sidebar.setupChatFloatingComposerClearanceSync();
     setupApiKeyValidation();
-    void validateApiKeyAtStartup(accountOnScreen(this).key);
     onValidationChange((valid) => this.chatSync.handleApiKeyChange({ isAcceptedAgain: valid }));
     void this.setupFlow.checkClaudeInstallation();
-    void this.meetSite();
+    void this.meetSite(storedTree);
 
     await storedTree;
     void meetDurablePrompt(this);
     this.projectManager.syncManager.seedStore();
+    // Before, nobody could tell whose account is on screen.
+    void validateApiKeyAtStartup(accountOnScreen(this).key);
     // Now that the chats are there, the drafts of those that are gone go too.
     if (this.promptStashDirtyFlag) this.savePromptStash();
     this.loadPromptStash();
@@ -252,10 +253,11 @@ export class QuorvexApp extends HubState implements HubManagers {
   }
 
   /** Until the site answers, its last known addresses and switches hold. */
-  private async meetSite(): Promise<void> {
+  private async meetSite(storedTree: Promise<void>): Promise<void> {
     this.config = await selectConnectionConfig(this.config);
     setEdgeUrl(this.config.edgeUrl);
     void loadRuntimeConfig(this.config);
+    await storedTree;
     await this.settings.loadFromEdge();
     this.applyPendingQuorvexCreditsDefaultMigration();
   }
