@@ -65,3 +65,17 @@ test('a dropped folder is where the next prompt works, with the draft; a click o
     project_dir: folder,
   });
 });
+
+test('a chat that was named before its first prompt keeps the name', async () => {
+  await run.newChat();
+  await run.page.click('.chat-item.active .chat-item-title', { count: 2 });
+  await run.page.waitForSelector('.name-input');
+  await run.page.keyboard.type('Obby');
+  await run.page.keyboard.press('Enter');
+  await run.send('Build a wall');
+  await run.waitForText('Build a wall');
+  await run.waitForTurn('over');
+  expect(await run.page.$eval('.chat-item.active', ({ textContent }) => textContent?.trim())).toContain(
+    'Obby',
+  );
+});
