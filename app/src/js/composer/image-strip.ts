@@ -27,7 +27,7 @@ function drawItem(
   const alt = `Attached image ${index + 1}`;
   const enlarge = () => imagePreview.showComposerImageHoverPreview(item, source, alt);
   const shrink = () => {
-    if (hub.activeComposerHoverAnchor === item) imagePreview.hideComposerImageHoverPreview();
+    if (imagePreview.activeComposerHoverAnchor === item) imagePreview.hideComposerImageHoverPreview();
   };
   const open = () => {
     imagePreview.hideComposerImageHoverPreview();

@@ -44,19 +44,7 @@ export abstract class HubState extends HubStoreState implements HubFields {
 
   editingProjectId: string | null = null;
   editingChatId: string | null = null;
-  folderApiKeyProjectId: string | null = null;
-  pendingDeleteChat: HubFields['pendingDeleteChat'] = null;
-  pendingDeleteProject: HubFields['pendingDeleteProject'] = null;
-  pendingAppAlertFocusSelector: string | null = null;
-  modalFocusReturnTargets = new Map<string, HTMLElement>();
-  composerImageHoverPreviewEl: HTMLElement | null = null;
-  composerImageHoverPreviewImageEl: HTMLImageElement | null = null;
-  activeComposerHoverAnchor: HTMLElement | null = null;
-  composerImageHoverPreviewListenersBound = false;
   sidebarCollapsed = false;
-  hasUserSidebarPreference = false;
-  chatFloatingClearanceObserver: ResizeObserver | null = null;
-  pendingChatFloatingClearanceFrame: number | null = null;
 
   messageQueues = new ChatMap<QueuedPrompt[]>(this);
   processingStartedAt = new ChatMap<number>(this);

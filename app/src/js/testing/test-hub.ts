@@ -206,6 +206,7 @@ function createAnswers(hub: TestHub): Answers {
     },
     dragDrop: {},
     imagePreview: {
+      activeComposerHoverAnchor: null,
       normalizeLocalPreviewSrc: (source) => toImageSource(source, hub.getLocalServerBaseUrl()),
     },
     messageEditor: {

@@ -21,10 +21,6 @@ beforeEach(() => {
     getLocalServerBaseUrl: () => 'http://localhost:1',
     captureModalFocus: vi.fn(),
     restoreFocusAfterModal: vi.fn(),
-    composerImageHoverPreviewEl: null,
-    composerImageHoverPreviewImageEl: null,
-    activeComposerHoverAnchor: null,
-    composerImageHoverPreviewListenersBound: false,
   };
   hub = members as Hub;
   preview = new ImagePreview(hub);
@@ -98,5 +94,5 @@ test('the enlargement moves with its chip and goes with it', async () => {
   chip.remove();
   window.dispatchEvent(new Event('resize'));
   expect(shown.classList.contains('visible')).toBe(false);
-  expect(hub.activeComposerHoverAnchor).toBeNull();
+  expect(preview.activeComposerHoverAnchor).toBeNull();
 });

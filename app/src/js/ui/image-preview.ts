@@ -12,6 +12,11 @@ const DEFAULT_ALT = 'Image preview';
 
 /** Pictures at full size over the page, and enlarged beside an attachment of the composer. */
 export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
+  activeComposerHoverAnchor: HTMLElement | null = null;
+  private composerImageHoverPreviewEl: HTMLElement | null = null;
+  private composerImageHoverPreviewImageEl: HTMLImageElement | null = null;
+  private composerImageHoverPreviewListenersBound = false;
+
   constructor(private readonly hub: Hub) {}
 
   normalizeLocalPreviewSrc(source: unknown): string {
@@ -41,10 +46,10 @@ export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
     const address = this.normalizeLocalPreviewSrc(source);
     if (!anchor?.isConnected || !address) return;
     const preview = this.ensureComposerImageHoverPreview();
-    this.hub.activeComposerHoverAnchor = anchor;
+    this.activeComposerHoverAnchor = anchor;
     preview.classList.add('visible');
     preview.dataset.side = 'top';
-    const image = this.hub.composerImageHoverPreviewImageEl;
+    const image = this.composerImageHoverPreviewImageEl;
     if (image) {
       image.src = address;
       image.alt = altText || DEFAULT_ALT;
@@ -53,18 +58,18 @@ export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
   }
 
   hideComposerImageHoverPreview(): void {
-    this.hub.activeComposerHoverAnchor = null;
-    const preview = this.hub.composerImageHoverPreviewEl;
+    this.activeComposerHoverAnchor = null;
+    const preview = this.composerImageHoverPreviewEl;
     if (!preview) return;
     preview.classList.remove('visible');
     preview.style.removeProperty('left');
     preview.style.removeProperty('top');
     delete preview.dataset.side;
-    clearImage(this.hub.composerImageHoverPreviewImageEl);
+    clearImage(this.composerImageHoverPreviewImageEl);
   }
 
   positionComposerImageHoverPreview(): void {
-    const { composerImageHoverPreviewEl: preview, activeComposerHoverAnchor: anchor } = this.hub;
+    const { composerImageHoverPreviewEl: preview, activeComposerHoverAnchor: anchor } = this;
     if (!preview || !anchor || !preview.classList.contains('visible')) return;
     const anchorBox = anchor.getBoundingClientRect();
     if (!anchor.isConnected || isEmpty(anchorBox)) {
@@ -85,8 +90,7 @@ export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
   }
 
   ensureComposerImageHoverPreview(): HTMLElement {
-    const { hub } = this;
-    if (hub.composerImageHoverPreviewEl?.isConnected) return hub.composerImageHoverPreviewEl;
+    if (this.composerImageHoverPreviewEl?.isConnected) return this.composerImageHoverPreviewEl;
     const reposition = () => this.positionComposerImageHoverPreview();
     const image = el('img', {
       class: 'composer-image-hover-preview-image',
@@ -96,10 +100,10 @@ export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
     const name = 'composer-image-hover-preview';
     const preview = el('div', { id: name, class: name, attrs: { 'aria-hidden': true } }, image);
     document.body.append(preview);
-    hub.composerImageHoverPreviewEl = preview;
-    hub.composerImageHoverPreviewImageEl = image;
-    if (!hub.composerImageHoverPreviewListenersBound) {
-      hub.composerImageHoverPreviewListenersBound = true;
+    this.composerImageHoverPreviewEl = preview;
+    this.composerImageHoverPreviewImageEl = image;
+    if (!this.composerImageHoverPreviewListenersBound) {
+      this.composerImageHoverPreviewListenersBound = true;
       window.addEventListener('resize', reposition);
       // Scrolls of inner containers don't bubble.
       document.addEventListener('scroll', reposition, { capture: true, passive: true });

@@ -12,8 +12,6 @@ beforeEach(() => {
   const projectManager: Partial<Hub['projectManager']> = { delete: remove };
   hub = {
     projectManager: projectManager as Hub['projectManager'],
-    modalFocusReturnTargets: new Map(),
-    pendingDeleteProject: null,
   };
   modals = new Modals(hub as Hub);
   const style = document.head.appendChild(el('style', {}, '.hidden { display: none }'));

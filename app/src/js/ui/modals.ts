@@ -113,13 +113,19 @@ function asTyped(name: string): string {
 }
 
 export class Modals implements ModalsApi {
+  private pendingDeleteChat: { chatId: string; projectId: string } | null = null;
+  private pendingDeleteProject: { projectId: string; requiredName: string } | null = null;
+  private pendingAppAlertFocusSelector: string | null = null;
+  /** For each open dialog the element that gets the focus back. */
+  private readonly modalFocusReturnTargets = new Map<string, HTMLElement>();
+
   constructor(private readonly hub: Hub) {}
 
   // ---- deleting a chat
 
   showDeleteChatModal(chatId: string, projectId: string, title = ''): void {
     if (!chatId || !projectId) return;
-    this.hub.pendingDeleteChat = { chatId, projectId };
+    this.pendingDeleteChat = { chatId, projectId };
     const name = title.trim();
     byId('delete-chat-modal-message').textContent = name
       ? `Delete "${name}"? ${CANNOT_BE_UNDONE}`
@@ -128,15 +134,15 @@ export class Modals implements ModalsApi {
   }
 
   closeDeleteChatModal(): void {
-    this.hub.pendingDeleteChat = null;
+    this.pendingDeleteChat = null;
     hideDialog(this, DELETE_CHAT);
   }
 
   confirmDeleteChat(): void {
-    const { pendingDeleteChat } = this.hub;
+    const { pendingDeleteChat } = this;
     if (!pendingDeleteChat) return;
     // The button that opened the dialog goes with its row.
-    this.hub.modalFocusReturnTargets.delete(DELETE_CHAT);
+    this.modalFocusReturnTargets.delete(DELETE_CHAT);
     this.closeDeleteChatModal();
     void this.hub.chatManager.delete(pendingDeleteChat.chatId, pendingDeleteChat.projectId);
   }
@@ -147,7 +153,7 @@ export class Modals implements ModalsApi {
     if (!projectId || projectId === 'default') return;
     const shownName = name.trim();
     const requiredName = asTyped(shownName.toLowerCase());
-    this.hub.pendingDeleteProject = { projectId, requiredName };
+    this.pendingDeleteProject = { projectId, requiredName };
     byId('delete-project-modal-message').textContent = shownName
       ? `Delete folder "${shownName}"? ${CANNOT_BE_UNDONE}`
       : `Delete this folder? ${CANNOT_BE_UNDONE}`;
@@ -160,7 +166,7 @@ export class Modals implements ModalsApi {
   }
 
   updateDeleteProjectConfirmState(): void {
-    const { pendingDeleteProject } = this.hub;
+    const { pendingDeleteProject } = this;
     const typed = asTyped(byId('input-delete-project-confirmation', HTMLInputElement).value);
     const { requiredName } = pendingDeleteProject ?? {};
     byId('btn-confirm-delete-project', HTMLButtonElement).disabled =
@@ -168,16 +174,16 @@ export class Modals implements ModalsApi {
   }
 
   closeDeleteProjectModal(): void {
-    this.hub.pendingDeleteProject = null;
+    this.pendingDeleteProject = null;
     byId('input-delete-project-confirmation', HTMLInputElement).value = '';
     this.updateDeleteProjectConfirmState();
     hideDialog(this, DELETE_PROJECT);
   }
 
   confirmDeleteProject(): void {
-    const { pendingDeleteProject } = this.hub;
+    const { pendingDeleteProject } = this;
     if (!pendingDeleteProject) return;
-    this.hub.modalFocusReturnTargets.delete(DELETE_PROJECT);
+    this.modalFocusReturnTargets.delete(DELETE_PROJECT);
     this.closeDeleteProjectModal();
     this.hub.projectManager.delete(pendingDeleteProject.projectId);
   }
@@ -193,13 +199,13 @@ export class Modals implements ModalsApi {
     byId('app-alert-title').textContent = title || 'Notice';
     byId('app-alert-message').textContent = message;
     this.showAlertNote(noteTitle.trim(), noteMessage.trim());
-    this.hub.pendingAppAlertFocusSelector = focusSelector;
+    this.pendingAppAlertFocusSelector = focusSelector;
     showDialog(this, APP_ALERT, byId('btn-ok-app-alert'));
   }
 
   closeAppAlertModal(): void {
-    const { pendingAppAlertFocusSelector } = this.hub;
-    this.hub.pendingAppAlertFocusSelector = null;
+    const { pendingAppAlertFocusSelector } = this;
+    this.pendingAppAlertFocusSelector = null;
     this.showAlertNote('', '');
     hideDialog(this, APP_ALERT, pendingAppAlertFocusSelector);
   }
@@ -218,8 +224,8 @@ export class Modals implements ModalsApi {
     const { activeElement, body } = document;
     // The body stands for no focus at all.
     if (activeElement instanceof HTMLElement && activeElement !== body) {
-      this.hub.modalFocusReturnTargets.set(modalId, activeElement);
-    } else this.hub.modalFocusReturnTargets.delete(modalId);
+      this.modalFocusReturnTargets.set(modalId, activeElement);
+    } else this.modalFocusReturnTargets.delete(modalId);
   }
 
   restoreFocusAfterModal(modalId: ElementId, preferredSelector: string | null = null): void {
@@ -227,7 +233,7 @@ export class Modals implements ModalsApi {
     if (activeElement instanceof HTMLElement && findById(modalId)?.contains(activeElement)) {
       activeElement.blur();
     }
-    const { modalFocusReturnTargets } = this.hub;
+    const { modalFocusReturnTargets } = this;
     const candidates = [
       preferredSelector && document.querySelector(preferredSelector),
       modalFocusReturnTargets.get(modalId),

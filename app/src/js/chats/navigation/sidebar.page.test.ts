@@ -36,12 +36,11 @@ test('a narrow window collapses the sidebar until the user has chosen', () => {
   sidebar.toggleSidebar();
   resize(true);
   expect(byId('sidebar').className).toBe('');
-  expect(new Sidebar(hub)).toBeDefined();
-  expect([hub.sidebarCollapsed, hub.hasUserSidebarPreference]).toEqual([false, true]);
+  new Sidebar(hub).bindSidebarAutoCollapse();
+  expect(hub.sidebarCollapsed).toBe(false);
 });
 
 test('the chat keeps as much room free as the composer takes', async () => {
-  hub.pendingChatFloatingClearanceFrame = null;
   const sidebar = new Sidebar(hub);
   for (const [height, clearance] of [
     ['40px', '96px'],

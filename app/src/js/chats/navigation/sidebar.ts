@@ -25,10 +25,13 @@ function neighbour<Entry>(
 /** The frame around the project tree: collapsed or not, the chat above and below, room for the composer. */
 export class Sidebar implements SidebarApi {
   private readonly narrowWindow = matchMedia(NARROW_WINDOW);
+  private hasUserSidebarPreference: boolean;
+  private chatFloatingClearanceObserver: ResizeObserver | null = null;
+  private pendingChatFloatingClearanceFrame: number | null = null;
 
   constructor(private readonly hub: Hub) {
     const stored = getRaw(KEYS.sidebarCollapsed);
-    hub.hasUserSidebarPreference = stored !== null;
+    this.hasUserSidebarPreference = stored !== null;
     hub.sidebarCollapsed = stored === null ? this.shouldAutoCollapseSidebar() : stored === 'true';
   }
 
@@ -39,7 +42,7 @@ export class Sidebar implements SidebarApi {
   }
 
   toggleSidebar(): void {
-    this.hub.hasUserSidebarPreference = true;
+    this.hasUserSidebarPreference = true;
     this.hub.sidebarCollapsed = !this.hub.sidebarCollapsed;
     set(KEYS.sidebarCollapsed, this.hub.sidebarCollapsed);
     const hadFocus = document.activeElement?.matches('#btn-collapse-sidebar, #btn-expand-sidebar');
@@ -54,10 +57,10 @@ export class Sidebar implements SidebarApi {
 
   /** Follows the window's width until the user has chosen. */
   bindSidebarAutoCollapse(): void {
-    if (this.hub.hasUserSidebarPreference) return;
+    if (this.hasUserSidebarPreference) return;
     const follow = () => {
       const collapsed = this.shouldAutoCollapseSidebar();
-      if (this.hub.hasUserSidebarPreference || collapsed === this.hub.sidebarCollapsed) return;
+      if (this.hasUserSidebarPreference || collapsed === this.hub.sidebarCollapsed) return;
       this.hub.sidebarCollapsed = collapsed;
       this.applySidebarState();
     };
@@ -70,20 +73,19 @@ export class Sidebar implements SidebarApi {
     const column = findById('chat-main-column');
     if (!column) return;
     const update = () => this.updateChatFloatingComposerClearance();
-    this.hub.chatFloatingClearanceObserver?.disconnect();
-    this.hub.chatFloatingClearanceObserver = new ResizeObserver(update);
-    this.hub.chatFloatingClearanceObserver.observe(column);
+    this.chatFloatingClearanceObserver?.disconnect();
+    this.chatFloatingClearanceObserver = new ResizeObserver(update);
+    this.chatFloatingClearanceObserver.observe(column);
     window.addEventListener('resize', update);
     update();
   }
 
   updateChatFloatingComposerClearance(): void {
-    const { hub } = this;
-    if (hub.pendingChatFloatingClearanceFrame !== null) {
-      cancelAnimationFrame(hub.pendingChatFloatingClearanceFrame);
+    if (this.pendingChatFloatingClearanceFrame !== null) {
+      cancelAnimationFrame(this.pendingChatFloatingClearanceFrame);
     }
-    hub.pendingChatFloatingClearanceFrame = requestAnimationFrame(() => {
-      hub.pendingChatFloatingClearanceFrame = null;
+    this.pendingChatFloatingClearanceFrame = requestAnimationFrame(() => {
+      this.pendingChatFloatingClearanceFrame = null;
       const height = findById('chat-main-column')?.getBoundingClientRect().height;
       if (height === undefined) return;
       const clearance = Math.max(MIN_COMPOSER_CLEARANCE_PX, Math.ceil(height));

@@ -23,6 +23,7 @@ import { ProjectUI } from './project-ui.ts';
 export class ProjectManager implements ProjectManagerApi {
   readonly syncManager: ProjectSyncManager;
   _configureDirProjectId: string | null = null;
+  private _folderApiKeyProjectId: string | null = null;
   private _customPromptProjectId: string | null = null;
 
   private readonly ui: ProjectUI;
@@ -174,15 +175,19 @@ export class ProjectManager implements ProjectManagerApi {
 
   showFolderApiKeyModal(projectId: string): void {
     const project = this.find(projectId);
-    if (project) settings.showKeyDialog(this.hub, project);
+    if (!project) return;
+    this._folderApiKeyProjectId = projectId;
+    settings.showKeyDialog(this.hub, project);
   }
 
   closeFolderApiKeyModal(): void {
+    this._folderApiKeyProjectId = null;
     settings.closeKeyDialog(this.hub);
   }
 
   saveFolderApiKey(): void {
-    settings.saveKeyFromDialog(this.hub);
+    const isDone = settings.saveKeyFromDialog(this.hub, this._folderApiKeyProjectId);
+    if (isDone) this.closeFolderApiKeyModal();
   }
 
   clearApiKey(projectId: string): void {

@@ -48,27 +48,25 @@ export async function chooseFolder(hub: Hub, projectId: string): Promise<void> {
 const keyField = () => byId('input-folder-api-key', HTMLInputElement);
 
 export function showKeyDialog(hub: Hub, project: Project): void {
-  hub.folderApiKeyProjectId = project.id;
   keyField().value = project.apiKey ?? '';
   setShown('folder-api-key-note', !hub.secrets.persistent);
   showDialog(hub, 'folder-api-key-modal', keyField());
 }
 
 export function closeKeyDialog(hub: Hub): void {
-  hub.folderApiKeyProjectId = null;
   keyField().value = '';
   clearApiKeyValidation('input-folder-api-key', 'folder-api-key-error');
   closeDialog(hub, 'folder-api-key-modal');
 }
 
-export function saveKeyFromDialog(hub: Hub): void {
-  const project = findProject(hub, hub.folderApiKeyProjectId);
-  if (project) {
-    const key = readKeyField(keyField());
-    if (key === null) return;
-    setProjectKey(hub, project, key);
-  }
-  closeKeyDialog(hub);
+/** False while the field holds no key that could be saved. */
+export function saveKeyFromDialog(hub: Hub, projectId: string | null): boolean {
+  const project = findProject(hub, projectId);
+  if (!project) return true;
+  const key = readKeyField(keyField());
+  if (key === null) return false;
+  setProjectKey(hub, project, key);
+  return true;
 }
 
 /** An empty key puts the account's own back into force. */

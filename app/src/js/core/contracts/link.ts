@@ -54,6 +54,8 @@ export interface ImagePreviewApi {
 
 /** The enlargement beside an attachment of the composer. */
 export interface ComposerHoverPreviewApi {
+  /** The attachment that is shown enlarged. */
+  readonly activeComposerHoverAnchor: HTMLElement | null;
   showComposerImageHoverPreview(anchor: HTMLElement | null, source: string, altText?: string): void;
   hideComposerImageHoverPreview(): void;
 }

@@ -73,20 +73,7 @@ export interface HubFields {
 
   editingProjectId: string | null;
   editingChatId: string | null;
-  folderApiKeyProjectId: string | null;
-  pendingDeleteChat: { chatId: string; projectId: string } | null;
-  pendingDeleteProject: { projectId: string; requiredName: string } | null;
-  pendingAppAlertFocusSelector: string | null;
-  /** Modal id to the element that gets the focus back. */
-  modalFocusReturnTargets: Map<string, HTMLElement>;
-  composerImageHoverPreviewEl: HTMLElement | null;
-  composerImageHoverPreviewImageEl: HTMLImageElement | null;
-  activeComposerHoverAnchor: HTMLElement | null;
-  composerImageHoverPreviewListenersBound: boolean;
   sidebarCollapsed: boolean;
-  hasUserSidebarPreference: boolean;
-  chatFloatingClearanceObserver: ResizeObserver | null;
-  pendingChatFloatingClearanceFrame: number | null;
 
   messageQueues: Map<string, QueuedPrompt[]>;
   processingStartedAt: Map<string, number>;
