@@ -7,6 +7,7 @@ import type { Hub } from './hub.ts';
 import { isOnScreen } from './on-screen.ts';
 import { asRecord } from './outside-values.ts';
 import { getJSON, getRaw, KEYS, remove, set } from './storage.ts';
+import { EMPTY_TEXT_HASH, hashStringInto } from './text-hash.ts';
 
 /** The user's last switch of the route. The account's settings may tell the old one for a while. */
 export interface RouteChoice {
@@ -67,6 +68,14 @@ function readRouteChoice(value: unknown): RouteChoice | null {
   return { value: managed, untilMs, isUnsaved: isUnsaved === true };
 }
 
+/** Earlier versions kept one for all accounts. Another account's must not be written to this one. */
+function readEarlierRouteChoice(activeKey: string): RouteChoice | null {
+  const stored = getJSON(KEYS.aiModeUserChoice, null);
+  const { account } = asRecord(stored);
+  const isOfActive = account === undefined || account === String(hashStringInto(EMPTY_TEXT_HASH, activeKey));
+  return isOfActive ? readRouteChoice(stored) : null;
+}
+
 function readChoices(value: unknown): AccountChoices | null {
   const stored = asRecord(value);
   if (typeof stored.useQuorvexCredits !== 'boolean') return null;
@@ -110,7 +119,7 @@ export class KnownAccounts {
     const isRouteStored = getRaw(KEYS.useQuorvexCredits) !== null || getRaw(KEYS.byoSubscription) !== null;
     if (owner === null && isRouteStored) {
       this.adopt(activeKey);
-      this.change(activeKey, { routeChoice: readRouteChoice(getJSON(KEYS.aiModeUserChoice, null)) });
+      this.change(activeKey, { routeChoice: readEarlierRouteChoice(activeKey) });
     } else if (owner) this.shownId = owner;
     else this.show(activeKey);
   }

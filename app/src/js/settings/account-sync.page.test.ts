@@ -324,3 +324,19 @@ test('a switch of the route that the end of the page has cut off goes out again,
   await loading;
   expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, autoPlaytest]);
 });
+
+test.each([
+  // The digest of "test-key" as earlier versions stored it.
+  ['its own', '2593649543', 1],
+  ['another account’s', '1', 0],
+])(
+  'an earlier version’s unsaved switch is written to the active account when it is %s',
+  async (_whose, account, writes) => {
+    localStorage.setItem('quorvex_use_quorvex_credits', 'true');
+    const choice = { value: true, untilMs: 0, isUnsaved: true, account };
+    localStorage.setItem('quorvex_ai_mode_user_choice', JSON.stringify(choice));
+    hub.accounts.restore('test-key');
+    await sync.load({ refreshManagedCredits: false });
+    expect(written().filter((change) => 'use_quorvex_credits' in change)).toHaveLength(writes);
+  },
+);
