@@ -5,13 +5,16 @@ import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { button, controls, markEdited, markWhenEdited, type Notice } from '../../ui/settings-pieces.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
-import { compareTexts, isMarkdownPath, type Skill } from '../format/skill-format.ts';
+import { compareTexts, hasSameFiles, isMarkdownPath, type Skill } from '../format/skill-format.ts';
 import { nameOf } from '../import/paths.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
 import { filePicker, noticeBlocks, OTHER_ACCOUNT, stackedCard } from './pieces.ts';
 import { addReference, buildSkill, describeDropped, draftOf, type SkillDraft } from './skill-draft.ts';
 
 const HEADINGS = { new: 'New skill', existing: 'Edit skill', import: 'Check the imported skill' } as const;
+
+const OVERTAKEN =
+  'This skill was changed on another device after you had opened it. Save yours under another name to keep both.';
 
 const BODY_PLACEHOLDER = [
   "Write the instructions the way you'd explain them to a new teammate. For example:",
@@ -80,9 +83,21 @@ export class SkillEditor {
     return this.library.accountId !== this.accountId;
   }
 
-  /** The slug of the skill that saving replaces. Under another key a skill of that slug is somebody else's. */
+  /** Another device has changed the skill since it was opened here. */
+  private get isOvertaken(): boolean {
+    if (this.subject.kind !== 'existing' || this.isElsewhere) return false;
+    const { skill } = this.subject;
+    const current = this.library.userSkills.find(({ slug }) => slug === skill.slug);
+    return current !== undefined && !hasSameFiles(current, skill);
+  }
+
+  /**
+   * The slug of the skill that saving replaces. Under another key a skill of that slug is somebody else's, and a version
+   * that came after this one was opened has not been seen by who saves.
+   */
   get original(): string | null {
-    return this.subject.kind === 'existing' && !this.isElsewhere ? this.subject.skill.slug : null;
+    const isReplaced = this.subject.kind === 'existing' && !this.isElsewhere && !this.isOvertaken;
+    return isReplaced ? this.subject.skill.slug : null;
   }
 
   focus(): void {
@@ -150,6 +165,7 @@ export class SkillEditor {
   private buttons(): HTMLElement {
     const remove = () => {
       if (this.isElsewhere) return this.showErrors([OTHER_ACCOUNT]);
+      if (this.isOvertaken) return this.showErrors([OVERTAKEN]);
       if (this.original) this.library.removeSkill(this.original);
       this.close();
     };
@@ -220,7 +236,7 @@ export class SkillEditor {
     const built = buildSkill(this.draft, { others, builtins: library.builtins });
     const errors = 'errors' in built ? built.errors : library.upsertSkill(built.skill, original);
     if ('errors' in built || errors.length > 0) {
-      this.showErrors(errors);
+      this.showErrors(this.isOvertaken ? [OVERTAKEN, ...errors] : errors);
       return;
     }
     const isImport = subject.kind === 'import';

@@ -64,6 +64,25 @@ test('typing goes on through a sync, even one that deletes the skill', async () 
   expect(shown()).toContain('<i>a</i> one');
 });
 
+test('saving replaces no version that came from another device while the editor was open', async () => {
+  const { manager, site } = await openPanel();
+  manager.upsertSkill(testSkill('a'));
+  await manager.pushToSite();
+  await press('Edit a');
+  await page.getByLabelText('Instructions').fill('Mine');
+  site.docs.set('test-key', { updated_at: '2999', skills: [testSkill('a', 'Theirs')] });
+  await manager.pullFromSite();
+  await userEvent.keyboard(' too');
+  for (const name of ['Save', 'Delete skill']) {
+    await press(name);
+    expect(shown()).toContain('changed on another device after you had opened it');
+  }
+  await page.getByLabelText('Name').fill('b');
+  await press('Save');
+  const texts = manager.userSkills.map(({ files }) => files['SKILL.md']?.split('---\n').at(-1));
+  expect(texts).toEqual(['Theirs\n', 'Mine too\n']);
+});
+
 test('another row doesn’t take away what is being typed', async () => {
   const { manager } = await openPanel();
   const source = {
