@@ -70,6 +70,16 @@ export async function timeStart(run, time) {
   return value;
 }
 
+/** Without the application. @param {string[]} [args] */
+export function launchBrowser(args = []) {
+  return launch({
+    executablePath: findBrowser() ?? 'chromium',
+    pipe: true,
+    defaultViewport: { width: 1200, height: 800 },
+    args: [...args, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+  });
+}
+
 /**
  * Times a part of the page in a browser.
  * @param {string} entry a module, below the root of the checkout
@@ -86,16 +96,7 @@ export async function benchInPage(entry, run) {
     .replace('<head>', `<head><base href="${pathToFileURL(built)}/">`);
   const address = join(folder, 'bench.html');
   await writeFile(address, empty);
-  const browser = await launch({
-    executablePath: findBrowser() ?? 'chromium',
-    pipe: true,
-    defaultViewport: { width: 1200, height: 800 },
-    args: [
-      '--js-flags=--expose-gc',
-      '--enable-precise-memory-info',
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    ],
-  });
+  const browser = await launchBrowser(['--js-flags=--expose-gc', '--enable-precise-memory-info']);
   try {
     const { outputFiles } = await esbuild.build({
       absWorkingDir: ROOT,
