@@ -4,6 +4,7 @@ import type { Hub } from '../../core/hub.ts';
 import { readNumber } from '../../core/outside-values.ts';
 import type { TurnCostMeta } from '../../core/records.ts';
 import { MANAGED_TURN_COST, OWN_TURN_COST } from '../../models/turn-cost-meta.ts';
+import { costOfRunningTurn } from '../../timeline/turns/turn-costs.ts';
 import { getLatestTurnMessageIndex, wholeTimeline } from '../../timeline/turns/turns.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent, readFields } from './payload.ts';
@@ -66,7 +67,9 @@ export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
     }
     return;
   }
-  if (!isManagedTurn(hub, chatId)) {
+  // The last charge of an attempt may come after its retry on the user's own subscription.
+  const hasCostCredits = chat !== null && (costOfRunningTurn(chat, MANAGED_TURN_COST).actionCost ?? 0) > 0;
+  if (!isManagedTurn(hub, chatId) && !hasCostCredits) {
     if (!accountOfChat(hub, chatId).choices?.useQuorvexCredits) {
       console.warn('Ignoring managed credits cost event for non-managed turn:', {
         session_id: chatId,

@@ -104,6 +104,22 @@ test.each<[name: string, steps: Step[], lines: string[]]>([
     ['2 Quorvex Credits used · 3 Quorvex Actions used · 30s'],
   ],
   [
+    'a retry on the own subscription, and the last charge of what failed',
+    [
+      'prompt',
+      'reply',
+      ['credits', 5],
+      'error',
+      'own subscription',
+      'retry',
+      ['credits', 2, 1],
+      ['actions', 3],
+      'reply',
+      'done',
+    ],
+    ['3 Quorvex Actions used · 7 Quorvex Credits used · 40s'],
+  ],
+  [
     'a compaction on the other route',
     ['prompt', 'reply', ['credits', 7], 'done', 'own subscription', 'compact', ['actions', 1], 'done'],
     ['7 Quorvex Credits used · 1 Quorvex Actions used · 30s'],
