@@ -141,8 +141,9 @@ export class SiteSync {
     const isTaken = response.ok && answer?.applied !== false;
     if (!isTaken) this.library.keep({ sent });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    // With no newer copy to join, the next write would end the same, and so on for ever.
-    if (!isTaken && readText(answer?.updated_at) <= doc.updated_at) throw new Error(NOT_TAKEN);
+    // With no newer copy to see and join, the next write would end the same, and so on for ever.
+    const canJoin = hasSeenCopy && readText(answer?.updated_at) > doc.updated_at;
+    if (!isTaken && !canJoin) throw new Error(NOT_TAKEN);
     const echo = isTaken && Array.isArray(answer?.skills) ? normalizeDoc(answer) : doc;
     if (isTaken) this.library.keep({ atSite: outlineOf(echo), sent: null });
     // No copy was there, so that date has done its work.
