@@ -136,6 +136,7 @@ describe('sync', () => {
       manager.upsertSkill(testSkill('own'));
       site.looks = 'missing';
       await manager.pushToSite();
+      expect([manager.syncState, site.requests.length]).toEqual(['error', 2]);
       site.looks = 'answered';
       await untilSynced(library);
       expect(slugsOf(site.docs.get(KEY)?.skills as [])).toEqual(joined);
