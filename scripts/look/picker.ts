@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setSignedIn } from '../../peers/shared/cli-stubs.ts';
 import type { AppRun } from '../../test/app-kit.ts';
 import type { FeatureLook } from '../look-feature.ts';
@@ -97,11 +99,13 @@ export const look: FeatureLook = {
     'picker-no-models': {
       start: {},
       async show(run) {
-        // On Quorvex Credits the application starts without asking for a CLI.
+        // On Quorvex Credits the application starts without a login of a CLI.
         await choose(run, 'credits', 'codex', 'gpt-6.1-sol');
         const viewport = run.page.viewport();
         await run.quit();
         for (const cli of ['claude', 'codex'] as const) await setSignedIn(run.userData, cli, false);
+        // A sign-in that was tested counts for weeks, and this run may have tested one.
+        await rm(join(run.userData, 'claude', 'managed-auth-verified.json'), { force: true });
         await run.start();
         await run.page.setViewport(viewport);
         await run.newChat();
