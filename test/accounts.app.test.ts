@@ -120,8 +120,11 @@ test.each([
     vi.waitFor(async () => expect(await readFile(join(run.userData, FRAME_LOG), 'utf8')).toContain(prompt));
 
   const foreignReports: string[] = [];
+  const openedWith: unknown[] = [];
   function watchRequests(): void {
     run.page.on('request', (request) => {
+      if (request.url().endsWith('/open-script') && request.method() === 'POST')
+        openedWith.push(asRecord(JSON.parse(request.postData() ?? '{}')).api_key);
       if (!request.url().includes('/api/analytics/') || request.method() !== 'POST') return;
       const { chat_id: id } = asRecord(JSON.parse(request.postData() ?? '{}'));
       const isOfChat = chats.some((chat) => chat.id === id);
@@ -180,6 +183,19 @@ test.each([
       await evaluate('app.toggleAutoPlaytest()');
       expect(await evaluate('app.autoPlaytest')).toBe(payer.autoPlaytest);
     },
+    async script() {
+      const { payer } = await openChat();
+      await evaluate("app.diffPreview.openScriptInStudio('ServerScriptService/Main')");
+      expect(openedWith.at(-1), checked.join(' ')).toBe(payer.key);
+    },
+    /** A switch of the route that the account never hears of before the next start. */
+    async cutOff() {
+      const { site } = run.peers.faults;
+      site.push({ route: 'PUT /edge/settings', effect: 'hang' });
+      await steps.route?.();
+      await steps.restart?.();
+      site.length = 0;
+    },
     async edge() {
       const { site } = run.peers.faults;
       if (site.length > 0) site.length = 0;
@@ -208,15 +224,28 @@ test.each([
     expect(await evaluate('app.useQuorvexCredits'), checked.join(' ')).toBe(payer.managed);
   }
 
+  for (const { id, payer } of chats) {
+    const other = payer === own ? team : own;
+    expect(run.peers.commitOf(other.key, id), checked.join(' ')).toBeUndefined();
+  }
   for (const { id, model } of chats) {
     await open(chatOf(id));
     expect(await evaluate('app.activeChat.model'), checked.join(' ')).toBe(model);
   }
   expect(foreignReports).toEqual([]);
   run.peers.faults.site.length = 0;
-  await evaluate('app.settings.loadFromEdge()');
   for (const payer of [own, team]) {
     const { managed: useQuorvexCredits, autoPlaytest, key } = payer;
+    await open(chats.find((chat) => chat.payer === payer));
+    await evaluate('app.settings.loadFromEdge()');
+    await vi.waitFor(async () => {
+      const address = `${run.peers.services.prod.site}/edge/settings`;
+      const answer = await fetch(address, { headers: { Authorization: `Bearer ${key}` } });
+      expect(asRecord(await answer.json()).settingsValues, checked.join(' ')).toEqual({
+        use_quorvex_credits: useQuorvexCredits,
+        autoPlaytest,
+      });
+    });
     expect(await evaluate(`app.accounts.choicesOf('${key}')`)).toMatchObject({
       useQuorvexCredits,
       autoPlaytest,
