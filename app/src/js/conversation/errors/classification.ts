@@ -12,12 +12,12 @@ import {
 } from './error-wording.ts';
 
 export interface FailedTurn {
-  /** Of the chat: on the managed route, whose model it is. */
+  /** The chat's provider: on the managed route, whose model it is. */
   provider: ProviderId;
   model: string;
   /** Whose sign-in a card would offer. */
   signInProvider: SignInProvider | null;
-  /** It ran on the managed route, where no sign-in of the user's own can help. */
+  /** The turn ran on the managed route, where no sign-in of the user's own can help. */
   managed: boolean;
   managedRouteIsOn: boolean;
   playtestSubagentModel: string;

@@ -8,7 +8,7 @@ const degenAutoRetryDelayMs = 1200;
 const degenAutoRetryPollMs = 1000;
 const degenAutoRetryMaxPolls = 10;
 
-/** From a chat's first such stop until one of its turns ends without one. */
+/** A chat's run of turns that were stopped for repeating themselves, until one ends without such a stop. */
 interface Streak {
   degenerationStopSeenThisTurn: boolean;
   resend: OwedResend;

@@ -95,7 +95,7 @@ export function isQuorvexEconomyRouteFailedMessage(text: string): boolean {
   return shows(text, ...ROUTE_FAILURES, ECONOMY_UNAVAILABLE);
 }
 
-/** A game has an economy too. */
+/** Whether a reply says that the route failed. It may as well be about the economy of the user's game. */
 export function isRouteFailureReply(text: string): boolean {
   return (
     shows(text, ...ROUTE_FAILURES) ||
@@ -110,7 +110,9 @@ const OLDER_DEGENERATION_SENTENCE = new RegExp(
   `^(?:(?:the )?(?:model|agent|assistant|ai|quorvex) )?${OLDER_DEGENERATION_WORDING}`,
 );
 
-/** An NPC gets stuck repeating the same action too. */
+/**
+ * Whether a reply says that the model was stopped for repeating itself. It may as well be about an NPC that is stuck.
+ */
 export function isDegenerationStopMessage(text: string): boolean {
   return (
     shows(text, DEGENERATION_RETRY_MARKER) ||
@@ -218,7 +220,7 @@ export function isClaudeOpus1MRateLimitMessage(text: string): boolean {
   return shows(text, 'rate limit reached');
 }
 
-/** A DataStore reaches its rate limit too. */
+/** Whether a reply says that the provider's rate limit is reached. It may as well be about that of a DataStore. */
 export function isRateLimitReply(text: string): boolean {
   return (
     /^rate limit reached(?:$| ?[.!:;,·|(-]| for )/.test(withoutSourceTag(text)) ||

@@ -1,7 +1,7 @@
 import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 
-/** Only in the open chat, never what the user has stopped, and never while they edit a message. */
+/** A prompt is sent again unasked only in the open chat, never when the user has stopped it or is editing a message. */
 export function mayResendUnasked(hub: Hub, chatId: string): boolean {
   const chat = hub.store.getActiveChat();
   if (chat?.id !== chatId || hub.messageEditor.isEditing(chat)) return false;
@@ -27,7 +27,7 @@ export class OwedResend {
     this.releaseQueue = hub.messageSender.holdQueue(chatId);
   }
 
-  /** Nothing has been sent to its chat since, and nobody else would pay for it. */
+  /** True while nothing has been sent to the chat since, and nobody else would pay for the resend. */
   get isStillWanted(): boolean {
     return (
       mayResendUnasked(this.hub, this.chatId) &&
@@ -40,7 +40,7 @@ export class OwedResend {
     this.timer = setTimeout(step, delayMs);
   }
 
-  /** Made or given up. */
+  /** The resend was made or given up. */
   settle(): void {
     clearTimeout(this.timer);
     this.releaseQueue();

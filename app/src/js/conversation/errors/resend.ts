@@ -12,7 +12,7 @@ interface ResentPrompt {
   promptId?: string;
   content: string;
   images: ImageAttachment[];
-  /** The agent had begun to answer it. */
+  /** The agent had begun to answer the request. */
   wasAnswered: boolean;
 }
 

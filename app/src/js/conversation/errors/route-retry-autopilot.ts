@@ -25,7 +25,7 @@ type Watch = { chatId: string } & (
 export class RouteRetryAutopilot implements RouteRetryAutopilotApi {
   private watch: Watch | null = null;
   private line: RouteFailureLine | null = null;
-  /** Of each chat's stuck turn, those by hand included. */
+  /** How often each chat's stuck turn was tried again, retries by hand included. */
   private readonly retries: ChatMap<number>;
   /** Retried turns that are still to be judged; one that has ended has its timer. */
   private readonly pendingOutcomes: ChatMap<{ timer?: ReturnType<typeof setTimeout> }>;

@@ -62,7 +62,7 @@ export function onError(hub: Hub, ctx: FrameContext, recoveries: Recoveries): vo
   });
 }
 
-/** For the chat's latest request, which is over already. */
+/** Shows an error of the chat's latest request, which is over already. */
 export function showTrailingError(
   hub: Hub,
   recoveries: Recoveries,
@@ -132,7 +132,7 @@ function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, inciden
   }
 }
 
-/** By the request: the chat may have been moved to another provider while it ran. */
+/** The request describes the failed turn: the chat may have been moved to another provider while it ran. */
 function describeFailedTurn(hub: Hub, chat: Chat, request: SentOperation | null): FailedTurn {
   const model = request?.model || chat.model || hub.selectedModel || '';
   const ranOn = request?.useQuorvexCredits ? hub.getProviderForModel(model) : request?.provider;

@@ -26,7 +26,7 @@ class FakeNotification extends EventTarget {
   }
 }
 
-/** As before the user's first click: it never begins to play. */
+/** Sound as it is before the user's first click: it never begins to play. */
 class BlockedAudioContext {
   readonly state = 'suspended';
   resume(): Promise<void> {

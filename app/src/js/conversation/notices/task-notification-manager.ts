@@ -57,7 +57,7 @@ export class TaskNotificationManager implements TaskNotificationManagerApi {
     note(document.hasFocus(), document.hasFocus());
     window.addEventListener('focus', () => note(true, true));
     window.addEventListener('blur', () => note(false, this.isWindowHovered));
-    // The window itself hears of neither.
+    // The window itself isn't told when the pointer comes or leaves.
     document.documentElement.addEventListener('mouseenter', () => note(this.isWindowFocused, true));
     document.documentElement.addEventListener('mouseleave', () => note(this.isWindowFocused, false));
     document.addEventListener('visibilitychange', () => {
@@ -119,7 +119,8 @@ export class TaskNotificationManager implements TaskNotificationManagerApi {
     });
     this.activeNotification = notification;
     setTimeout(() => {
-      // Already replaced. Closing it again would close the newer notification if both have the same tag.
+      // A notification that was replaced is closed already. Closing it again would close the newer one if both have the
+      // same tag.
       if (this.activeNotification !== notification) return;
       this.activeNotification = null;
       notification.close();

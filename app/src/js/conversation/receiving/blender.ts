@@ -12,7 +12,9 @@ export function onBlenderPreview(hub: Hub, { targetChatId, msg }: FrameContext):
   if (targetChatId) hub.statusManager.attachBlenderPreview(targetChatId, msg);
 }
 
-/** Never for the only running chat: a report that names none may be of an import whose own chat has stopped. */
+/**
+ * A report that names no chat isn't given to the only running one: it may be of an import whose own chat has stopped.
+ */
 export function onBlenderImportProgress(hub: Hub, { msg }: FrameContext): void {
   const chatId = readTrimmedText(msg.session_id);
   if (!chatId || !hub.store.isChatProcessing(chatId)) return;

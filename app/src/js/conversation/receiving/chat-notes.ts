@@ -95,7 +95,7 @@ export function onPathMapping(hub: Hub, ctx: FrameContext): void {
   hub.saveChats();
 }
 
-/** Goes back to the helper with each turn. */
+/** The state of source control, which goes back to the helper with each turn. */
 export function onSourcecontrolState(hub: Hub, ctx: FrameContext): void {
   const chat = ctx.getTargetChat();
   const scriptPath = readText(ctx.msg.scriptPath);

@@ -8,7 +8,7 @@ import type { FreshSessionRecovery } from '../errors/fresh-session.ts';
 export interface FrameContext {
   readonly msg: Received<InboundFrame>;
   readonly targetChatId: string | null;
-  /** Only then may the handler draw. It writes into the chat's record in any case. */
+  /** A handler draws only when this is true. It writes into the chat's record in any case. */
   readonly isOnTargetChat: boolean;
   /** Looked up anew each time; a stub as it is. */
   getTargetChat(): Chat | null;

@@ -8,7 +8,10 @@ import { readReply } from './payload.ts';
 /** Enough of a long result to know it by. */
 export const LOGGED_CHARACTERS = 100;
 
-/** Only then is a reply the card's: in the folded card of an earlier turn it would leave this turn without an answer. */
+/**
+ * A reply goes into the playtest's card only when the card belongs to the running turn: in the folded card of an
+ * earlier one it would leave this turn without an answer.
+ */
 export function hasPlaytestInTurn(hub: Hub, ctx: FrameContext): boolean {
   return hub.playtestPanel.resolvePlaytestTarget(ctx.targetChatId).panelId !== null;
 }

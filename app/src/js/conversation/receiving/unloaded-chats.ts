@@ -28,7 +28,7 @@ export class UnloadedChats {
       try {
         handle();
       } catch (error) {
-        // The others must still arrive.
+        // One broken frame must not keep the others from arriving.
         console.error('Could not handle a frame that had waited for its chat:', error);
       }
     }

@@ -7,7 +7,7 @@ import type { RunEvent } from './run-events.ts';
 
 let kit: TurnKit;
 let batches: string[][];
-/** Of the next posts; after them, 200. */
+/** What the next posts are answered with; after them, 200. */
 let statuses: number[];
 let isKeyValid: boolean;
 

@@ -20,7 +20,7 @@ import { RunEvents, type RunStatus, type Timer, type Transport } from './run-eve
 
 const PROMPT_ID = /^[\w-]{1,100}$/;
 const MAX_SEEN_IDS = 50;
-/** After an error or a stop: an automatic retry that begins meanwhile continues the run. */
+/** A run outlasts an error or a stop by this long: an automatic retry that begins meanwhile continues it. */
 const END_GRACE_MS = 12_000;
 
 interface Surroundings extends Transport {
@@ -40,7 +40,7 @@ interface Job {
   events: RunEvents;
   pendingEnd: { status: RunStatus; endTimer: Timer } | null;
   sawOutput: boolean;
-  /** Until the next output. */
+  /** An error has come, and no output since. */
   errorSeen: boolean;
 }
 
@@ -112,7 +112,10 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     return project ? hub.chatManager.createInProject(project.id, {}, { isBehind: isWriting }) : null;
   }
 
-  /** Another chat would cut the sentence in two, and a run in this one would be steered by it. */
+  /**
+   * While the user writes, opening another chat would cut their sentence in two, and a run in this one would be steered
+   * by it.
+   */
   private isWriting(open: Chat | null): boolean {
     if (typing.isWriting) return true;
     if (!open) return false;
@@ -185,7 +188,7 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     }
   }
 
-  /** No retry follows such an end, so there is nothing to wait for. */
+  /** No retry follows an end without a frame, so there is nothing to wait for. */
   private noteEndWithoutFrame({ chatId, reason, text, byFrame }: TurnEnded): void {
     const job = this.jobs.get(chatId);
     if (!job || byFrame) return;

@@ -66,7 +66,7 @@ export class RunEvents {
     }
   }
 
-  /** One attempt. False when another may help. */
+  /** Posts the events once. False when another attempt may help. */
   private async tryToPost(events: RunEvent[]): Promise<boolean> {
     const { id, apiKey, edgeUrl } = this.address;
     try {

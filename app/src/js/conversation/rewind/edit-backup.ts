@@ -5,7 +5,7 @@ import { looksLikeSteer, wholeTimeline } from '../../timeline/turns/turns.ts';
 
 export interface EditedMessage {
   item: UserItem;
-  /** Among the chat's prompts and steers, from 0. */
+  /** The message's place among the chat's prompts and steers, from 0. */
   messageIndex: number;
   timelineIndex: number;
 }
@@ -76,7 +76,7 @@ export function applyBackup(chat: Chat, backup: EditBackup, message: EditedMessa
     chat.contextUsage = backup.previousContextUsage;
     chat.activities = backup.previousActivities;
     Object.assign(chat, backup.codexRewind);
-    // By this other chats find what it knows of scripts.
+    // By this time other chats find what the chat knows of scripts.
     chat.updatedAt = Math.max(
       chat.updatedAt,
       ...(chat.scriptChanges ?? []).map(({ timestamp }) => timestamp),
@@ -108,7 +108,9 @@ function changeOf({
   return { scriptPath, before: originalContent, after: editedContent, timestamp };
 }
 
-/** In place of what the chat has kept of the script since a time. What stood there before all that still counts. */
+/**
+ * Replaces what the chat has kept of the script since a time. The text that stood there before all that still counts.
+ */
 export function keepChange(chat: Chat, change: ScriptChange, since = 0): void {
   const { scriptPath } = change;
   const [first = change] = changesOf(chat, scriptPath).filter(({ timestamp }) => timestamp >= since);
@@ -136,7 +138,8 @@ export function discardBackup(chat: Chat, backup: EditBackup): void {
       if (last) keepChange(chat, last);
     }
     const late = chat.diffs.filter((entry) => follows(entry, message));
-    // Their turns are gone. Under the edited message's number, the next rewind to it takes them back.
+    // The turns of these changes are gone. Under the edited message's number, the next rewind to it takes the changes
+    // back.
     const kept = [...unrestored, ...late].map((entry) => ({
       ...entry,
       chatMessageIndex: backup.messageIndex,

@@ -6,13 +6,13 @@ import { ignoreSecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 
-/** So soon after the key that opened the edit, Enter is that key pressed twice. */
+/** An Enter this soon after the key that opened the edit is that key pressed twice. */
 const DOUBLE_PRESS_MS = 500;
 
 export interface EditBoxOptions {
   messageIndex: number;
   text: string;
-  /** What is at stake, beside the buttons. */
+  /** Says beside the buttons what is at stake. */
   note: string;
   change(text: string): void;
   save(text: string): void;
@@ -68,7 +68,7 @@ export class EditBox {
     scrollChatMessagesToEnd({ force: true });
   }
 
-  /** While scripts are written there is nothing to decide. */
+  /** Locks the box while scripts are written: until then there is nothing to decide. */
   setBusy(isBusy: boolean): void {
     this.container.setAttribute('aria-busy', String(isBusy));
     this.textarea.readOnly = isBusy;

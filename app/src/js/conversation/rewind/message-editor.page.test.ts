@@ -547,7 +547,7 @@ test.each([
   await open(a);
   await cancel();
   expect(game).toEqual({ 'game.A': left, 'game.B': 'b1' });
-  // That it was left is still known the next time.
+  // The next rewind still knows that the script was left as it was.
   await rewind(0, true);
   expect(game).toEqual({ 'game.A': 'a0', 'game.B': 'b0' });
   await cancel();

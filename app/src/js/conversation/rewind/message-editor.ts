@@ -41,7 +41,7 @@ import { noteInOpenEdits } from './studio-scripts.ts';
 interface PendingEdit {
   chat: Chat;
   messageIndex: number;
-  /** The choice is made: it can be neither repeated nor called off. */
+  /** The user has chosen, so the request can be neither repeated nor called off. */
   isConfirmed: boolean;
   releaseQueue(): void;
 }
@@ -77,14 +77,14 @@ export class MessageEditor implements MessageEditorApi {
     const { hub } = this;
     const chat = hub.store.getActiveChat();
     if (!chat || this.pending?.isConfirmed || this.isWritingScripts(chat.id)) return;
-    // It would end the edit as soon as it leaves.
+    // A prompt that is still being prepared would end the edit as soon as it leaves.
     if (hub.messageSender.isPreparingPrompt(chat.id)) return;
     const releaseQueue = hub.messageSender.holdQueue(chat.id);
     this.endRequest();
     const pending = { chat, messageIndex, isConfirmed: false, releaseQueue };
     this.pending = pending;
 
-    // Only then is it known what follows the message.
+    // What follows the message is known only once the turn has stopped.
     await this.stopTurn(chat);
     if (this.pending !== pending) return;
     const message = isOnScreen(hub, chat.id) && findMessage(chat, messageIndex);
@@ -266,7 +266,10 @@ export class MessageEditor implements MessageEditorApi {
     this.redraw(chat);
   }
 
-  /** For good once the turn that is about to start has left. `saved` is the message whose place its prompt takes. */
+  /**
+   * Ends the edit, for good once the turn that is about to start has left. `saved` is the message whose place its
+   * prompt takes.
+   */
   private endEdit(chat: Chat, saved?: EditedMessage): void {
     const { hub } = this;
     const edit = this.edits.get(chat.id);
@@ -322,7 +325,7 @@ export class MessageEditor implements MessageEditorApi {
   private noteAgentEdit(frame: Received<InboundFrame>, chatId: string | null): void {
     const chat = chatId && this.hub.store.getChatById(chatId);
     if (!chat || frame.type !== MSG.SCRIPT_DIFF || frame.isFileSync) return;
-    // By this a revert of another chat finds the edit after a restart.
+    // By this time a revert of another chat finds the edit after a restart.
     chat.updatedAt = Date.now();
     noteInOpenEdits(this.hub, chat, {
       scriptPath: readText(frame.path),
@@ -346,7 +349,7 @@ export class MessageEditor implements MessageEditorApi {
     }
   }
 
-  /** With a reason the site gets a copy too. */
+  /** Stores the chat. With a reason the site gets a copy too. */
   private store({ id: chatId }: Chat, reason: string | null): void {
     const { hub } = this;
     hub.projectManager.markChatDirty(chatId);

@@ -5,7 +5,8 @@ import { scriptKey } from '../../models/diff-storage.ts';
 
 export function describeEdit(message: UserItem, backup: EditBackup | undefined): string {
   const isReverted = Object.keys(backup?.reverts ?? {}).length > 0;
-  // Also when the window closed in the middle of the revert, and no alert has told.
+  // Scripts that couldn't be restored are named here too: if the window closed in the middle of the revert, no alert
+  // has told of them.
   const left = backup?.unrestoredScripts.length ?? 0;
   const others = backup ? findOthersWork(backup) : [];
   const images = message.images?.length ?? 0;

@@ -19,7 +19,7 @@ export interface ForeignChange extends ScriptChange {
  */
 export function findStanding(own: readonly ScriptChange[], foreign: readonly ForeignChange[]): Standing {
   const known = new Set(own.flatMap(({ before, after }) => [before, after]));
-  // Any new script begins from it.
+  // An empty text tells nothing: any new script begins from it.
   known.delete('');
   const changes = [
     ...own.map((change) => ({ ...change, isOwn: true, isSameProject: true })),
@@ -82,7 +82,7 @@ export function decideRevert({ standing, before, after, earlier }: RevertFacts):
 
 export interface Return {
   text: ScriptText;
-  /** Another text, which the first revert had found, doesn't come back. The script is named. */
+  /** The text that the first revert had found doesn't come back, but a later one, so the script is named. */
   isPartial: boolean;
 }
 

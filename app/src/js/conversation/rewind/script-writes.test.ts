@@ -93,7 +93,7 @@ class World {
     this.text = text;
   }
 
-  /** So many edits of other scripts that the older ones are given up. */
+  /** Edits another script so often that the older edits are given up. */
   async workOn(id: ChatId): Promise<void> {
     const chat = await this.open(id);
     const edit = { scriptPath: 'game.Other', originalContent: '', editedContent: '', chatMessageIndex: 1 };
@@ -101,7 +101,7 @@ class World {
     enforceDiffRollbackCap(chat);
   }
 
-  /** Without a revert. */
+  /** Rewinds the chat and leaves its scripts as they are. */
   async rewind(id: ChatId): Promise<void> {
     const chat = await this.open(id);
     const message = findMessage(chat, 0);
@@ -140,7 +140,7 @@ class World {
     chat.updatedAt = Date.now();
   }
 
-  /** Only the manifest is read at once. */
+  /** Starts the application anew. At first only the manifest is read, and each chat when it is opened. */
   restart(): void {
     const all = this.hub.projects.flatMap(({ chats }) => chats);
     for (const chat of all) if (!isUnwritableChat(chat)) this.files.set(chat.id, JSON.stringify(chat));
@@ -245,7 +245,7 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
   [GAME, 'a writes 1, b writes 2, b works on, restart, a reverts, restart, a cancels', '2', 'a reverts'],
   [GAME, 'a writes 1, b writes 2, b breaks, restart, a reverts, a cancels', '2', 'a reverts'],
   [GAME, 'b writes 1, a writes 2, b breaks, restart, a reverts, a cancels', '2', ''],
-  // It comes while a revert or its undoing is on its way
+  // The other chat's work comes while a revert or its undoing is on its way
   [GAME, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts'],
   [GAME, 'a writes 1, a reverts, b during-save 2, a cancels', '2', 'a cancels'],
   [
@@ -321,7 +321,7 @@ test('a file that holds the right text already is not written', async () => {
   expect(world.fileWrites).toBe(0);
 });
 
-/** The same numbers for the same seed. */
+/** Gives the same numbers for the same seed, so that a failure can be repeated. */
 function createRandom(seed: number) {
   let state = seed;
   return (below: number): number => {

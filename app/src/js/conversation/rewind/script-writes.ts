@@ -101,7 +101,7 @@ export async function restoreWorkspaceDiffsToOriginal(
     reverts[key] = revert;
     writes.set(key, { entry, from: standing.text, to: revert.written, revert, note: noteRevert });
   }
-  // Noted beforehand: a write may land although its answer is lost, or the window closes.
+  // Reverts are noted before they are written: a write may land although its answer is lost, or the window closes.
   backup.reverts = reverts;
   backup.unrestoredScripts = [...firstEdits.keys()];
   await saveBackup(hub, chat);

@@ -16,7 +16,7 @@ interface OtherChat {
   isSameProject: boolean;
 }
 
-/** Another key leads to another Studio. */
+/** Chats under another key work in another Studio, so they don't count. */
 function otherChatsOfAccount(hub: Hub, chat: Chat): OtherChat[] {
   const apiKey = accountKeyOfChat(hub, chat.id);
   return hub.projects
@@ -62,7 +62,10 @@ export function findInStudio(hub: Hub, chat: Chat, scriptPath: string): Standing
   return findStanding(changesOf(chat, scriptPath), foreignChanges(hub, chat, scriptPath));
 }
 
-/** Later than all that is known of the script: the clock may have been put back, or show the same time still. */
+/**
+ * Gives a time later than all that is known of the script: the clock may have been put back, or show the same time
+ * still.
+ */
 export function timeOfNextChange(hub: Hub, chat: Chat, scriptPath: string): number {
   const known = [...changesOf(chat, scriptPath), ...foreignChanges(hub, chat, scriptPath)];
   return Math.max(Date.now(), ...known.map(({ timestamp }) => timestamp + 1));
@@ -78,7 +81,7 @@ export function noteRevert(hub: Hub, chat: Chat, write: Write, since: number): v
 
 export function noteReturn(hub: Hub, chat: Chat, write: Write, since: number): void {
   const change = { ...write, timestamp: timeOfNextChange(hub, chat, write.scriptPath) };
-  // Then the revert may have become part of what they know.
+  // A chat that went on meanwhile may count on the script as the revert left it.
   const haveOthersChanged = otherChatsOfAccount(hub, chat).some(
     ({ chat: other }) => other.updatedAt >= since || other.hasOpenEdit || other.editBackup,
   );

@@ -13,7 +13,7 @@ export async function readSyncedFile(path: string): Promise<FoundFile | null> {
   const bridge = shellBridge();
   const read = await bridge?.readFile?.(path);
   if (!bridge || !read) return null;
-  // Written again, its letters would be destroyed.
+  // A file that isn't UTF-8 would lose its letters when it is written again.
   if (read.success)
     return read.isUtf8 === false ? null : { text: read.content, isExecutable: read.isExecutable };
   const holder = path.replace(INIT_FILE, '').replace(/[^\\/]*$/, '');

@@ -87,7 +87,7 @@ export class ComposerSend {
     if (this.hub.promptStash.delete(chatId)) this.hub.markPromptStashDirty();
   }
 
-  /** At once when nothing has to be prepared, and never before an earlier send. */
+  /** Sends at once when nothing has to be prepared, and never before an earlier send. */
   private submit(submission: Submission): void {
     if (submission.images.length === 0 && !this.outgoingDispatchChain) {
       this.dispatch(submission);

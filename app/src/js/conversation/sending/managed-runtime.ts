@@ -40,7 +40,7 @@ export class ManagedRuntime {
     if (!(await isInstalled(bridge)) && !turn.aborted) await this.setUpFor(chat, turn, bridge);
   }
 
-  /** Of the host's installer or of the helper's. */
+  /** Shows the progress of the host's installer or of the helper's. */
   handleManagedRuntimeInstallProgress(progress: unknown): void {
     for (const [row, chatId] of this.rows) updateManagedRuntimeSetupTimeline(this.hub, chatId, row, progress);
   }

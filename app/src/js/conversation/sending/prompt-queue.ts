@@ -17,7 +17,8 @@ export class PromptQueue {
     private readonly turns: TurnRecords,
   ) {
     hub.store.turns.onEnded(({ chatId, byFrame }) => {
-      // Whoever ended the turn here may send first. After a frame its handler releases the next prompt.
+      // Code of the page that ends a turn may send its own prompt before the queue does. After a frame, the frame's
+      // handler releases the next prompt.
       if (!byFrame) queueMicrotask(() => this.resume(chatId));
     });
   }
@@ -117,7 +118,10 @@ export class PromptQueue {
     this.hub.updateQueueIndicator();
   }
 
-  /** In the chat's own record, where a prompt stands either here or in the timeline, whenever the application ends. */
+  /**
+   * Keeps waiting prompts in the chat's own record, so that each stands there or in the timeline, whenever the
+   * application ends.
+   */
   private keepWritten(chatId: string, queue: QueuedPrompt[]): void {
     const { hub } = this;
     const chat = hub.store.getChatById(chatId);

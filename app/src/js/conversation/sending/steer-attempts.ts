@@ -10,7 +10,7 @@ export interface SteerAttempt {
   chatId: string;
   requestId: string;
   clientSentAtMs: number;
-  /** Of its bubble. */
+  /** Id of the prompt whose bubble shows the steer. */
   promptId?: string;
   content: string;
   images: ImageAttachment[];

@@ -109,7 +109,7 @@ export class Steering {
         images,
         executionProvider,
         executionModel,
-        // Its bubble stands in the timeline already.
+        // The steer's bubble stands in the timeline already.
         skipAddMessage: true,
         promptId,
         sourceRequestId: attempt.requestId,

@@ -16,7 +16,7 @@ import { buildHistory } from './history.ts';
 import { resumeSession } from './session-resume.ts';
 
 export interface TurnRequest {
-  /** The chat's. */
+  /** The account that the chat works under. */
   account: KnownAccount;
   prompt: string;
   messageIndex: number;
@@ -40,7 +40,7 @@ export function skillsFieldsFor(hub: Hub, chat: Chat): SkillPromptFields | null 
   return hub.skillsManager.promptFieldsForProject(projectIdForChat(hub, chat));
 }
 
-/** For a helper that doesn't. */
+/** The skills as a part of the prompt, for a helper that doesn't take them with each turn. */
 function skillsPromptFor(hub: Hub, chat: Chat): string | undefined {
   return hub.skillsManager.inlinePromptFor(projectIdForChat(hub, chat))?.text;
 }

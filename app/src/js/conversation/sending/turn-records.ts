@@ -26,7 +26,7 @@ export interface TurnRecord {
   /** The request that the user last pressed Stop for, however it ended. */
   stopped: SentOperation | null;
   localFinish: LocalFinish | null;
-  /** Until then the helper may still run a turn that the page has ended by itself. */
+  /** Up to this time the helper may still run a turn that the page has ended by itself. */
   unconfirmedEndUntil: number;
   rewindWanted: boolean;
 }

@@ -291,7 +291,7 @@ export class TurnStart {
     return prompt;
   }
 
-  /** Only once the request has left: a turn that never does must not cost the chat its session. */
+  /** Called only once the request has left: a turn that never leaves must not cost the chat its session. */
   private noteExecution({ chat, selection, providerChanged }: PreparedTurn): void {
     const { provider, model } = selection;
     const shownProvider = getShownProvider(this.hub, selection);

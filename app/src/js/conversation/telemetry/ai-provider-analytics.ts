@@ -40,7 +40,7 @@ interface TurnFields {
 interface PendingTurn {
   fields: TurnFields;
   startedAt: number;
-  /** Posted, or on its way. */
+  /** The report of the first output is posted, or on its way. */
   firstOutputEmitted: boolean;
   /** The first bare "Thinking" only says that the helper has the turn. */
   initialBareThinkingExcluded: boolean;
@@ -116,7 +116,7 @@ export class AiProviderAnalytics implements AiProviderAnalyticsApi {
       reason: withoutKeys(this.hub, reason),
       duration_ms: wholeMs(failure.durationMs ?? Date.now() - startedAt),
       threshold_ms: wholeMs(thresholdMs),
-      // In this order: a key that was cut in two would not be found.
+      // Keys are taken out before the text is cut: half a key would not be found.
       error_text: shortenErrorText(withoutKeys(this.hub, errorText)),
       diagnostics: normalizeStreamDiagnostics(failure.diagnostics),
     });

@@ -4,13 +4,13 @@ import { withoutKeys } from './without-keys.ts';
 
 export interface ReportRoute {
   path: string;
-  /** Begins the message of a refusal. */
+  /** What the report is called in the message of a refusal. */
   name: string;
   /** The request outlives the page. */
   keepalive: boolean;
 }
 
-/** One attempt, under the key of the account that the report is about. Rejects when the site doesn't take it. */
+/** Posts once, under the key of the account that the report is about. Rejects when the site doesn't take it. */
 export async function postReport(
   hub: Hub,
   { path, name, keepalive }: ReportRoute,

@@ -22,7 +22,7 @@ export function normalizeLabel(value: unknown, fallback = 'unknown'): string {
   return readTrimmedText(value).replace(/\s+/g, ' ') || fallback;
 }
 
-/** Without the reason: a turn reports once for each type and source. */
+/** The id leaves the reason out: a turn reports once for each type and source. */
 function eventIdOf(event: ProviderEvent): string {
   if (event.event_id) return event.event_id;
   const turn = normalizeLabel(
@@ -33,7 +33,7 @@ function eventIdOf(event: ProviderEvent): string {
 }
 
 export class ProviderEvents {
-  /** Sent or on their way, in this page load. */
+  /** Events that were sent in this page load, or are on their way. */
   private readonly emittedIds = new Set<string>();
 
   constructor(private readonly hub: Hub) {}

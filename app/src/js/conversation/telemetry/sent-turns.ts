@@ -6,7 +6,7 @@ function createAnalyticsTurnId(chatId: string, messageIndex: number, submittedAt
   return `${chatId}:${messageIndex}:submit:${submittedAt}`;
 }
 
-/** Its chat is marked processing; the request may yet wait for its runtime, or never leave. */
+/** Called when the turn's chat is marked as processing: the request may yet wait for its runtime, or never leave. */
 export function reportTurnStart(hub: Hub, frame: UnsentTurn): void {
   const chatId = frame.session_id;
   const startedAt = hub.processingStartedAt.get(chatId) ?? Date.now();

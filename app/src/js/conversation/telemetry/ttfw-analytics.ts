@@ -10,7 +10,7 @@ const ROUTE: ReportRoute = { path: '/api/analytics/ttfw-event', name: 'TTFW', ke
 
 interface Measurement extends MeasuredTurn {
   startedAt: number;
-  /** Posted, or on its way. */
+  /** The turn's report is posted, or on its way. */
   emitted: boolean;
 }
 
