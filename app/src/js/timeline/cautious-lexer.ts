@@ -5,11 +5,13 @@
 import { Lexer, type Token, Tokenizer, type TokenizerObject, type TokensList } from 'marked';
 import { standsAlone } from '../ui/sanitize.ts';
 
-/** So much of one text is formatted. What follows shows as it stands: its elements would hold up the page. */
+/**
+ * The most characters of one text that are formatted. The rest shows as it stands: its elements would hold up the page.
+ */
 export const MAX_MARKDOWN_LENGTH = 200_000;
-/** Nor are more elements made for it, however little each of them says. */
+/** The most elements that are made for one text, however little each of them says. */
 export const MAX_ELEMENTS = 6_000;
-/** Nor are more lines read. Fenced code counts as one. */
+/** The most lines of one text that are formatted. Fenced code counts as one. */
 const MAX_LINES = 20_000;
 /** Longer blocks are logs and data, not prose. */
 export const MAX_BLOCK_LENGTH = 60_000;
@@ -17,9 +19,9 @@ const MAX_PARAGRAPH_LENGTH = 20_000;
 /** The layout of text without blanks grows with the square of its length: every line is cut anew. */
 const MAX_WORD_LENGTH = 4_000;
 const MAX_UNDERLINED_HEADING_LENGTH = 1_000;
-/** Each try reads as far as the table's end, and the next one may begin a line further down. */
+/** Each try at a table reads as far as its end, and the next one may begin a line further down. */
 const MAX_REFUSED_TABLES = 8;
-/** Of lists and quotes, or of emphasis and links, inside each other. */
+/** The deepest nesting of lists and quotes, or of emphasis and links, that is formatted. */
 const MAX_DEPTH = 16;
 /** What stands in a list or a quote is read again at each level. */
 const MAX_NESTED_LENGTH = 2 * MAX_MARKDOWN_LENGTH;
@@ -34,13 +36,13 @@ const HIDING_HTML: readonly (readonly [start: RegExp, end: RegExp])[] = [
   [/^ {0,3}<(?:script|pre|style|textarea)(?:\s|>|$)/i, /<\/(?:script|pre|style|textarea)>/i],
 ];
 
-/** Up to its closing fence, or to the end of the quote or text that it stands in. */
+/** Fenced code reaches up to its closing fence, or to the end of the quote or text that it stands in. */
 const FENCED_CODE =
   /^ {0,3}(>?)(?:[ \t>]|(?:[-*+]|\d{1,9}[.)])[ \t]){0,99}(`{3,}(?=[^`\n]*$)|~{3,}).*[\s\S]*?(?:^[ \t>]*\2[`~]*[ \t]*$|^(?! {0,3}\1)|(?![\s\S]))/;
 const INLINE_CODE =
   /(?<![`\\])(?<ticks>`+)(?!`)(?:(?!\n[ \t>]*(?:\n|`{3}|~{3}))[\s\S]){1,400}?(?<!`)\k<ticks>(?!`)/;
 const INDENTED_CODE = /^(?<!\S[ \t]*\n)(?: {4}| {0,3}\t).*(?:\n(?: {4}| {0,3}\t).*)*/;
-/** Not what is indented: in a list that may be prose. */
+/** Fenced and inline code only: what is indented may be prose in a list. */
 const MARKED_CODE = new RegExp(`${FENCED_CODE.source}|${INLINE_CODE.source}`, 'gm');
 const ANY_CODE = new RegExp(`${MARKED_CODE.source}|${INDENTED_CODE.source}`, 'gm');
 
@@ -119,14 +121,17 @@ export class CautiousLexer extends Lexer {
     return true;
   }
 
-  /** Such a tag is a word of the prose. Read as HTML, it would take the Markdown behind it along. */
+  /** A tag that is never closed is a word of the prose. Read as HTML, it would take the Markdown behind it along. */
   beginsWithUnclosedTag(source: string): boolean {
     if (/^ {0,3}<(?:\?|!(?!--))/.test(source)) return true;
     const name = /^ {0,3}<([a-z][\w-]*)/i.exec(source)?.[1]?.toLowerCase();
     return name !== undefined && !this.closedTags.has(name) && !standsAlone(source.trimStart());
   }
 
-  /** So is the start of a comment or script whose next end stands in code, where it ends nothing. */
+  /**
+   * A comment or script whose next end stands in code is never closed either, since that end doesn't count: its start
+   * is prose.
+   */
   beginsWithEndlessHtml(source: string): boolean {
     const end = HIDING_HTML.find(([start]) => start.test(source))?.[1];
     if (!end) return false;

@@ -15,9 +15,11 @@ import {
   withoutPictureData,
 } from './cautious-lexer.ts';
 
-/** Above it code keeps one colour. */
+/** Longer code keeps one colour. */
 const MAX_COLOURED_CODE_LENGTH = 12_000;
-/** So does the further code of a text, once this much has colours or they have made this much markup. */
+/**
+ * Once this much code of a text has colours, or they have made this much markup, the rest of its code keeps one colour.
+ */
 const MAX_COLOURED = { code: 60_000, markup: 300_000 } as const;
 /** The highlighter's time grows with the square of the length of a line, a word or a gap. */
 const TOO_LONG_FOR_COLOURS = /^.{1000}|(?<!\w)\w{300}|(?<!\s)\s{300}/m;
@@ -26,7 +28,7 @@ const PART_LENGTH = 4_000;
 
 class TooLongForMarkdown extends Error {}
 
-/** Of the text that is being formatted. */
+/** The coloured code of the text that is being formatted. */
 let coloured = { code: 0, markup: 0 };
 
 const COMMON: MarkedExtension = {
@@ -105,7 +107,7 @@ function highlight(code: string, language: string): SafeMarkup | null {
 
 /** A chat is drawn anew at each prompt, from the same texts but for the last. */
 const formatted = new Map<string, SafeMarkup>();
-/** In characters, of texts and markup together. */
+/** The most characters that are remembered, of texts and markup together. */
 const MAX_REMEMBERED_LENGTH = 4_000_000;
 let rememberedLength = 0;
 
@@ -124,7 +126,7 @@ export function formatMessage(text: string): SafeMarkup {
   return result;
 }
 
-/** For what the agent's model thinks, which is trusted less than what it says. */
+/** Formats what the agent's model thinks, which is trusted less than what it says. */
 export function formatReasoning(text: string): SafeMarkup {
   return format(text, reasoning);
 }
@@ -185,7 +187,7 @@ function renderBlock(block: Token, markdown: Marked): string | null {
 /** The text as it stands, with its line breaks. */
 export function formatPlainText(text: string): SafeMarkup {
   if (text.length <= PART_LENGTH) return asSafeMarkup(escapeHtml(text).replaceAll('\n', '<br>'));
-  // These keep their line feeds: a log would make tens of thousands of break elements.
+  // The parts of a long text keep their line feeds: a log would make tens of thousands of break elements.
   const parts = splitLongText(text, PART_LENGTH).map(
     (part) => markup`<span class="long-text-part">${escapeHtml(part)}</span>`,
   );

@@ -6,7 +6,7 @@ const VAGUE_ACTIVITY_TEXT_PATTERN =
 const QUICK_LOOKUP_LABEL_PATTERN =
   /^(?:Reading|Verifying|Searching|Exploring|Inspecting|Listing|Finding|Looking closer at|Checking|Getting)(?:\s|$)/;
 
-/** Names no target: worth a spinner while it runs, and nothing once it is over. */
+/** A status that names no target is worth a spinner while it runs, and nothing once it is over. */
 export function isVagueActivityStatusText(text: unknown): boolean {
   return VAGUE_ACTIVITY_TEXT_PATTERN.test(String(text ?? '').trim());
 }

@@ -60,7 +60,7 @@ export class ActivityRows {
     const step = readStep(chat, label, detail, command);
     const open = openStepsOfTurn(ensureTimelineForChat(chat));
     if (!step.detail && !command && isVagueActivityStatusText(step.label)) {
-      // It knows nothing that an open row of its label doesn't say already.
+      // A vague status says nothing new beside an open row with its label.
       if (!open.some((item) => stepOf(item).label === step.label)) this.showVague(chat, open, step.label);
       return;
     }
@@ -110,7 +110,7 @@ export class ActivityRows {
     Object.assign(known, words);
     delete known.step;
     if (isNews || isFinal) this.drawHeadline(chat, known, isFinal);
-    // One that still grows is written with the chat's next save.
+    // A headline that still grows is written with the chat's next save.
     if (isFinal) saveChangedChat(this.hub, chatId);
     return true;
   }
@@ -125,7 +125,10 @@ export class ActivityRows {
       );
   }
 
-  /** For a page that is about to go. The step stays open, and ends as any other if the exit is called off. */
+  /**
+   * Marks the running step when the page is about to go. It stays open, and ends as any other if the exit is called
+   * off.
+   */
   markAsCutOff(chatId: string): void {
     const open = openStepsOfTurn(this.hub.store.getChatById(chatId)?.timeline ?? []);
     const item = open.findLast((candidate) => !isRuntimeSetup(candidate));
@@ -172,7 +175,7 @@ export class ActivityRows {
       chat,
     );
     if (item?.type !== 'status') return;
-    // Of a turn that the page has given up: it happened, but nothing would end its spinner.
+    // A step of a turn that the page has given up did happen, but nothing would end its spinner.
     if (!this.hub.store.isChatProcessing(chat.id)) settleStatusItem(item, null);
     if (item.thinkingHeadline) this.noteHeadline(chat, item);
     this.draw(chat, () => {

@@ -36,7 +36,7 @@ function readSnapshot(frame: BlenderPreviewFields): BlenderPreviewSnapshot | nul
 
 export class BlenderHandoff {
   private readonly pendingBlenderPreviews: ChatMap<BlenderPreviewSnapshot>;
-  /** For the row of a chat that the user returns to. */
+  /** The last report of each chat's import, for its row when the user returns to the chat. */
   private readonly importReports: ChatMap<{ progress: BlenderImportProgress; at: number }>;
 
   constructor(private readonly hub: Hub) {

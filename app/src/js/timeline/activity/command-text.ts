@@ -17,11 +17,11 @@ export function capCommandText(command: string, cap = PERSIST_COMMAND_CAP): stri
   return command.length > cap ? cutText(command, cap) + COMMAND_HINT_TRUNCATION_MARKER : command;
 }
 
-/** Keeps both ends. */
+/** Cuts a long output in the middle: its beginning and its end say most. */
 export function capOutputText(text: string, edge = PERSIST_OUTPUT_EDGE): string {
   if (text.length <= 2 * edge) return text;
   const head = cutText(text, edge);
-  // Not the second half of a character.
+  // The end must not begin with the second half of a character.
   const tail = text.slice(-edge).replace(/^[\uDC00-\uDFFF]/, '');
   const left = text.length - head.length - tail.length;
   return `${head}\n... [${left} chars truncated] ...\n${tail}`;

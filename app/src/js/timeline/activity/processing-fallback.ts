@@ -12,7 +12,7 @@ const MIN_SILENCE_MS = 5000;
 const NEAR_END_PX = 80;
 
 export class ProcessingFallback {
-  /** One for all chats: only the one on screen has rows. */
+  /** One timer serves all chats: only the one on screen has rows. */
   private timer: number | null = null;
   private readonly streamActivityAt: ChatMap<number>;
 

@@ -22,10 +22,10 @@ type DrawnStatus = Omit<StatusItem, 'id'> & { id?: string };
 
 /** A running compaction is a row too, but one of its own. */
 const LIVE_ROW = '.message-status.status-active:not(.message-compaction)';
-/** They go as soon as anything else is told. */
+/** Passing rows go as soon as anything else is told. */
 const PASSING_ROW = '.message-status:is([data-transient], [data-synthetic])';
 
-/** Also one inside a box of steps. */
+/** Finds the live row inside a box of steps too. */
 export const findLiveRow = (list: HTMLElement): HTMLElement | null =>
   list.querySelector<HTMLElement>(LIVE_ROW);
 
@@ -98,7 +98,7 @@ export function appendStatusRow(hub: Hub, item: DrawnStatus, command = ''): HTML
   return row;
 }
 
-/** Nothing when the row isn't drawn, or is folded away. */
+/** Brings the row up to date, unless it isn't drawn or is folded away. */
 export function syncStatusRow(hub: Hub, item: StatusItem, command = ''): void {
   const row = findRow(item);
   if (!row?.classList.contains('status-active')) return;

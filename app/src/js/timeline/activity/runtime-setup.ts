@@ -42,7 +42,7 @@ export function showManagedRuntimeSetupStatus(hub: Hub, chat: Chat): StatusItem 
   return item;
 }
 
-/** Not worth a save of the chat. */
+/** The progress of an installation isn't worth a save of the chat. */
 export function updateManagedRuntimeSetupTimeline(
   hub: Hub,
   chatId: string,

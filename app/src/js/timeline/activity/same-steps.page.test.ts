@@ -238,7 +238,7 @@ function randomFrom(seed: number): (count: number) => number {
   };
 }
 
-/** What is stored, with numbers for the ids, which are made up anew each time. */
+/** The stored timeline, with numbers for the ids, which are made up anew each time. */
 function stored(): unknown {
   const ids = page.a.timeline?.map(({ id }) => id) ?? [];
   const text = JSON.stringify(page.a.timeline);

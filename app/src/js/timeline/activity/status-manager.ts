@@ -29,7 +29,7 @@ export class StatusManager implements StatusManagerApi {
     installSearchGroupToggle();
   }
 
-  /** For the chat on screen. */
+  /** Shows a step of the chat on screen. */
   show(label: string, detail = '', command = ''): void {
     this.saveToChat(this.hub.store.get('activeChatId') ?? '', label, detail, command);
   }

@@ -9,7 +9,7 @@ import { collapseMultilineDetail, joinStatusText } from './wording.ts';
 export interface Step {
   label: string;
   detail: string;
-  /** As the hint brought it; empty without one. */
+  /** The command as the hint brought it; empty without one. */
   command: string;
 }
 
@@ -56,7 +56,7 @@ export function openStatusItems(timeline: Timeline): StatusItem[] {
   return timeline.filter((item): item is StatusItem => item.type === 'status' && !item.finalized);
 }
 
-/** What is open before the running turn was left by a crash. */
+/** Steps that stand open before the running turn were left by a crash, and don't count. */
 export function openStepsOfTurn(timeline: Timeline): StatusItem[] {
   return openStatusItems(itemsOfRunningTurn(timeline));
 }
@@ -70,7 +70,7 @@ export function settleStatusItem(item: StatusItem, endedAt: number | null = Date
 
 export function describeSettled(item: StatusItem, endedAt: number | null): string {
   if (item.thinkingHeadline) return item.thinkingHeadline;
-  // An exit has cut it off, and nobody has gone on since.
+  // An exit has cut the step off, and nobody has gone on since.
   if (endedAt === null && item.step && item.text !== joinStatusText(item.step.label, item.step.detail))
     return item.text;
   const { label, detail } = item.text ? stepOf(item) : { label: 'Working', detail: '' };
@@ -83,7 +83,9 @@ export function describeSettled(item: StatusItem, endedAt: number | null): strin
   return past + text.slice(label.length);
 }
 
-/** In place of the past form, for an open item whose step may not have been completed. Null for mere thinking. */
+/**
+ * What an open item says when its step may not have been completed, in place of the past form. Null for mere thinking.
+ */
 export function describeCutOffStep(item: StatusItem): string | null {
   const { label, detail } = stepOf(item);
   if (item.thinkingHeadline || label === 'Thinking') return null;

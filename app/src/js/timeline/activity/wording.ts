@@ -49,7 +49,7 @@ export function mapPathToGamePath(detail: string, chat: Pick<Chat, 'pathMappings
   return Object.entries(mappings).find(([local]) => withSlashes(local) === wanted)?.[1] ?? detail;
 }
 
-/** What is read again after it was edited in the same turn is being verified. */
+/** A script that is read again after an edit in the same turn is being verified. */
 export function normalizeScriptStatusLabel(
   label: string,
   detail: string,

@@ -30,7 +30,7 @@ export function createTurnWorkElement(turn: TurnFold, draw: (body: HTMLElement) 
   return block;
 }
 
-/** For a reader who is in the middle of the work when its turn ends. */
+/** Keeps a fold open for a reader who is in the middle of the work when its turn ends. */
 export function keepFoldOpen({ key }: TurnFold): void {
   openedFolds.add(key);
 }

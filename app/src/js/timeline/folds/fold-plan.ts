@@ -11,7 +11,7 @@ export interface TurnFold {
   durationMs: number | null;
   /** Nothing but thoughts is folded. */
   reasoningOnly: boolean;
-  /** What is folded, in the order of the timeline. */
+  /** The folded items, in the order of the timeline. */
   items: readonly TimelineItem[];
 }
 
@@ -61,7 +61,7 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
   return folds;
 }
 
-/** Only those that reach the drawn items: a long history costs nothing. */
+/** Passes over segments that end before the drawn items, so that a long history costs nothing. */
 function* segmentsOf(timeline: Timeline, startIndex: number): Generator<Segment> {
   let start = timeline.findLastIndex((item, index) => index < startIndex && item.type === 'user') + 1;
   for (let index = start; index <= timeline.length; index += 1) {

@@ -13,7 +13,7 @@ import { enhanceMessageLinks } from './links.ts';
 import { messageList } from './message-list.ts';
 import { isImagePlaceholderText, normalizeRenderedUserContent } from './prompt-text.ts';
 
-/** As long as the style sheet lets a new reply fade in. */
+/** A new reply fades in for this long in the style sheet. */
 const STREAMING_MS = 300;
 
 function createText(hub: Hub, className: string, text: string): HTMLElement {
@@ -108,7 +108,7 @@ export function createReplyBubble(
   );
 }
 
-/** Presentation only: no timeline holds one. */
+/** A separator is only drawn: no timeline holds one. */
 export function createTurnSeparatorElement(): HTMLElement {
   return el(
     'div',

@@ -3,7 +3,7 @@
 /** Items drawn when a chat is opened: its newest. */
 export const TIMELINE_INITIAL_CHUNK_SIZE = 20;
 export const TIMELINE_LOAD_CHUNK_SIZE = 80;
-/** So near its top the chat loads older items. */
+/** Scrolled this near to its top, the chat loads older items. */
 export const TIMELINE_LOAD_TRIGGER_PX = 96;
 /** Elements kept in the list while a long turn adds more. */
 export const TIMELINE_LIVE_MOUNTED_CAP = 200;

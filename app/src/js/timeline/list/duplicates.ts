@@ -6,7 +6,7 @@ import { isPlanModeStatus } from './item-rules.ts';
 const DUPLICATE_PROMPT_MS = 5000;
 const DUPLICATE_PLAN_STATUS_MS = 4000;
 
-/** So much of a picture tells it from another of its size. */
+/** This many characters of a picture's data tell it from another of its size. */
 const COMPARED_IMAGE_DATA = 64;
 
 type Images = readonly ImageAttachment[] | undefined;

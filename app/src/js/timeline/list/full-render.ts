@@ -96,7 +96,7 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   const kept = options.preserveScrollOffset && findFirstDrawnPrompt(list, timeline, start);
   drawing.drawItems(kept?.index ?? timeline.length);
   const focused = document.activeElement;
-  // In one step: an empty list in between would lose the scroll position.
+  // The list is replaced in one step: an empty one in between would lose the scroll position.
   if (kept) replaceAllBefore(kept.element, drawing.list);
   else list.replaceChildren(...drawing.list.childNodes);
   hub.messageEditor.showOpenEdit(chat, focused);
@@ -129,7 +129,7 @@ export function foldFinishedTurn(hub: Hub, window: TimelineWindow): boolean {
 
 interface DrawnFold {
   fold: TurnFold;
-  /** Its work, as elements of the list. */
+  /** The folded work, as elements of the list. */
   drawn: HTMLElement[];
 }
 
@@ -158,7 +158,7 @@ function foldDrawnWork(fold: TurnFold, drawn: HTMLElement[], followsEnd: boolean
   }
 }
 
-/** For a reader further up. Gives the way back to what fills most of their view. */
+/** Gives a reader further up the way back to what fills most of their view. */
 function rememberPlace(list: HTMLElement): () => void {
   const topOf = (element: Element) => element.getBoundingClientRect().top;
   const messages = [...list.querySelectorAll('.message:not(.turn-separator)')];
@@ -217,7 +217,7 @@ function drawSafely({ type, id }: TimelineItem, draw: () => void): void {
 
 /** One pass over the items of the window. */
 class Drawing {
-  /** Off the page until it is whole. */
+  /** The new list stays off the page until it is whole. */
   readonly list = el('div');
   private readonly hideThinking = isHideThinkingEnabled();
   private readonly isProcessing: boolean;
@@ -266,7 +266,7 @@ class Drawing {
       : findLiveStart(this.timeline);
   }
 
-  /** Up to the item at `end`, without it. */
+  /** Draws up to the item at `end`, without it. */
   drawItems(end: number): void {
     const legacyPreviews = planLegacyPreviews(this.timeline, this.start, this.isProcessing);
     for (let index = this.start; index < end; index += 1) {
@@ -300,7 +300,7 @@ class Drawing {
     return !this.hideThinking && !this.headlineRows.thinkingHasHeadlineStatus(item);
   }
 
-  /** Those of the last turn. Null when some of their work isn't drawn. */
+  /** The folds of the last turn. Null when some of their work isn't drawn. */
   findNewFolds(list: HTMLElement): DrawnFold[] | null {
     const turn = new Set(itemsOfRunningTurn(this.timeline));
     const elements = new Map<string, HTMLElement>();
@@ -369,7 +369,7 @@ class Drawing {
       case 'ask_question':
       case 'plan_review':
       case 'plan_enter':
-        // Never part of the work: `draw` has them.
+        // These items are never part of the work: `draw` has them.
         break;
       default:
         passOver(item);

@@ -10,7 +10,7 @@ export function findTagged(list: HTMLElement, attribute: string, id: string): HT
   return list.querySelector<HTMLElement>(`[${attribute}="${CSS.escape(id)}"]`);
 }
 
-/** What a running turn adds. A reader further up isn't moved. */
+/** Appends what a running turn adds. A reader further up isn't moved. */
 export function appendLive(hub: Hub, element: HTMLElement): void {
   const list = messageList();
   if (!list) return;

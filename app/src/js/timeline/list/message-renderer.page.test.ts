@@ -508,7 +508,7 @@ test('older items are put above the turns that are drawn, and the list then read
   const loaded = aboveLiveRow();
   hub.messageRenderer.render({ scrollToBottom: false });
   expect(aboveLiveRow()).toEqual(loaded);
-  // Its scroll events must not reach the next test.
+  // This list's scroll events must not reach the next test.
   await frames();
 });
 

@@ -81,7 +81,7 @@ export function createAnsweredSummary(item: AskQuestionItem): HTMLElement {
   return el('div', { class: 'qw-answered-summary', dataset: { timelineItemId: item.id } }, pairs);
 }
 
-/** Of questions that nobody will answer any more. */
+/** The note in place of questions that nobody will answer any more. */
 export function createCancelledNotice(item: AskQuestionItem): HTMLElement {
   return el('div', { class: 'qw-cancelled-notice' }, `Questions ${item.status}`);
 }

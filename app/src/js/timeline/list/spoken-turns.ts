@@ -15,7 +15,7 @@ import { isFooterReplyItem } from './item-rules.ts';
 
 const BLOCKS = 'p, li, pre, tr, td, th, br, h1, h2, h3, h4, h5, h6';
 
-/** Without the signs of its Markdown. */
+/** The text of a reply without the signs of its Markdown. */
 function readAloud(text: string): string {
   const answer = el('div', {}, fromMarkup(formatMessage(text)));
   for (const block of answer.querySelectorAll(BLOCKS)) block.after('\n');

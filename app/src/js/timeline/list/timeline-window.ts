@@ -29,7 +29,7 @@ export function getTimelineStartIndex(stored: number | undefined, length: number
 export class TimelineWindow {
   private readonly timelineStartByChat: ChatMap<number>;
   private lastRenderedChatId: string | null = null;
-  /** How long its timeline was when the list last followed it. */
+  /** How long the chat's timeline was when the list last followed it. */
   private drawnLength = 0;
   private messagesScrollEl: HTMLElement | null = null;
   private sizeObserver: ResizeObserver | null = null;
@@ -39,7 +39,10 @@ export class TimelineWindow {
     this.timelineStartByChat = new ChatMap(hub);
   }
 
-  /** For a full render. A chat that wasn't on screen before begins with its newest items, and so does one that has grown unseen. */
+  /**
+   * Opens the window for a full render. A chat that wasn't on screen before begins with its newest items, and so does
+   * one that has grown unseen.
+   */
   open(chatId: string, length: number, reset: boolean): number {
     const isOther = chatId !== this.lastRenderedChatId;
     const hasGrown = length - this.drawnLength > TIMELINE_LIVE_MOUNTED_CAP;
@@ -133,7 +136,8 @@ export class TimelineWindow {
     if (surplus <= 0 || !isChatScrollPinnedToBottom()) return;
     const elements = [...list.children].slice(loader ? 1 : 0);
     for (const element of elements.splice(0, surplus)) element.remove();
-    // When they were higher than what came, the view moves, which looks as if the user had scrolled away from the end.
+    // When the elements taken out were higher than what came, the view moves, which looks as if the user had scrolled
+    // away from the end.
     scrollChatMessagesToEnd({ force: true });
     this.moveStartTo(findFirstDrawnIndex(elements, timeline, this.start), timeline.length);
     if (!loader && this.start > 0) list.prepend(this.createChunkLoaderElement());
@@ -149,7 +153,7 @@ export class TimelineWindow {
     if (chatId && start > this.start) this.timelineStartByChat.set(chatId, start);
   }
 
-  /** Only now does it have its height, or that of the note that it is gone. */
+  /** A picture gets its height only when it has loaded, or failed and shows a note in its place. */
   private readonly followLoadedPicture = (): void => scrollChatMessagesToEnd();
 
   private readonly handleMessagesScroll = (): void => {
@@ -199,7 +203,7 @@ function findFirstDrawnIndex(
   return -1;
 }
 
-/** Of the items that an element draws. Boxes hold several. */
+/** The ids of the items that an element draws. Boxes hold several. */
 export function readItemIds(element: Element): Set<string> {
   const tagged = element.matches(TIMELINE_TAGGED_SELECTOR)
     ? [element]

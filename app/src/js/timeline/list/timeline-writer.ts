@@ -47,7 +47,7 @@ export function addToTimeline(
   return stored;
 }
 
-/** The item itself, not a copy: its writer may go on changing it. */
+/** Completes the item itself, not a copy: its writer may go on changing it. */
 function completeItem(item: NewTimelineItem, now: number): TimelineItem {
   const isReply = item.type === 'assistant' || item.type === 'emit';
   return Object.assign(

@@ -1,7 +1,7 @@
 /** The overlay of a chat that holds nothing yet. */
 import { findById } from '../../ui/dom.ts';
 
-/** As long as the style sheet lets it fade. */
+/** The welcome fades for this long in the style sheet. */
 const FADE_MS = 400;
 
 export function updateChatWelcome(show: boolean): void {

@@ -29,7 +29,7 @@ const UNFINISHED = {
 
 const isOpen = (item: TimelineItem): item is CompactionItem => item.type === 'compaction' && !item.finalized;
 
-/** One that is open in an earlier turn was cut off there. */
+/** A compaction that is still open in an earlier turn was cut off there, so only the running turn counts. */
 export function findRunningCompaction(timeline: Timeline): CompactionItem | undefined {
   return itemsOfRunningTurn(timeline).findLast(isOpen);
 }
@@ -38,7 +38,7 @@ function findRunning(chat: Chat | null): CompactionItem | undefined {
   return findRunningCompaction(chat?.timeline ?? []);
 }
 
-/** What a crash or the closing of the window has cut off. Whether there was any. */
+/** Settles compactions that a crash or the closing of the window has cut off. Whether there was any. */
 export function settleCutOffCompactions(timeline: Timeline): boolean {
   const cutOff = timeline.filter(isOpen);
   for (const item of cutOff) Object.assign(item, UNFINISHED, { finalized: true });
@@ -134,7 +134,7 @@ export function formatCompactTokens(value: unknown): string {
   return amount.toFixed(amount < 10 ? 1 : 0) + suffix;
 }
 
-/** One that is open without running was cut off. */
+/** A compaction that is open without running was cut off. */
 export function createCompactionElement(stored: CompactionItem, isRunning = !stored.finalized): HTMLElement {
   const item = stored.finalized || isRunning ? stored : { ...stored, ...UNFINISHED };
   const isUnfinished = item.text === UNFINISHED.text;
@@ -159,7 +159,7 @@ export function createCompactionElement(stored: CompactionItem, isRunning = !sto
 
 interface LongStep {
   title: string;
-  /** How far it is, in a word. */
+  /** How far the step is, in a word. */
   state: string;
   bar: HTMLElement | null;
   detail: string;

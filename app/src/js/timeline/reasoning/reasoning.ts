@@ -61,7 +61,7 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
     removeFromTurn(hub, chat, ({ thinkingItemId }) => thinkingItemId === item.id);
   } else if (isNew) {
     statusManager.finishThinkingHeadline(chat.id);
-    // The block says it already.
+    // The block says already what a bare "Thinking" row would.
     removeFromTurn(hub, chat, (step) => !step.finalized && isBareThinking(step));
     statusManager.settleForNewReasoning(chat.id);
   }
@@ -122,7 +122,7 @@ export function hasStreamingThinking(hub: Hub, chatId: string): boolean {
   return chat !== null && !isHideThinkingEnabled() && hasStreamingThinkingItem(chat);
 }
 
-/** At a turn's end. What the user opened stays open. */
+/** Ends the thoughts of a turn that is over. What the user opened stays open. */
 export function finalizeThinking(hub: Hub, chatId: string): boolean {
   const timeline = hub.store.getChatById(chatId)?.timeline;
   if (!timeline) return false;

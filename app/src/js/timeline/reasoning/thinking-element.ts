@@ -7,7 +7,7 @@ import { setRunningLabel } from '../../ui/running-label.ts';
 import { formatReasoning } from '../message-formatter.ts';
 import { getThinkingPreviewText, getThinkingTitle, isThinkingItemCollapsed } from './thinking-items.ts';
 
-/** So near its end a growing thought keeps showing its newest words. */
+/** Scrolled this near to its end, a growing thought keeps showing its newest words. */
 const NEAR_END_PX = 40;
 /** A longer part isn't formatted anew for each word that nobody sees, but when it is whole or is opened. */
 const MAX_UNSEEN_GROWTH = 2_000;
@@ -37,7 +37,7 @@ export function createThinkingElement(item: ThinkingItem, options: ThinkingEleme
   return root;
 }
 
-/** In place, so that a growing thought keeps its nodes and the reader's position. */
+/** Changes the element in place, so that a growing thought keeps its nodes and the reader's position. */
 export function syncThinkingElement(
   root: HTMLElement,
   item: ThinkingItem,
@@ -106,7 +106,7 @@ function toggle(event: Event): void {
     .getActiveChat()
     ?.timeline?.find(({ id }) => id === block.dataset.thinkingId);
   if (item?.type !== 'thinking') return;
-  // Saved with the chat's next write.
+  // The choice is saved with the chat's next write.
   item.collapsed = isCollapsed;
   item.userToggled = true;
   syncThinkingElement(block, item, { streaming: block.classList.contains('thinking-streaming') });

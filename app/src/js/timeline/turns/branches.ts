@@ -4,7 +4,7 @@ import type { Chat } from '../../core/records.ts';
 
 export const BRANCH_TITLE_SUFFIX = ' (branch)';
 
-/** What the length limit of titles left of it. */
+/** What the length limit of titles left of " (branch)". */
 const CUT_BRANCH_TITLE_SUFFIX = ' (br...';
 
 export interface BranchLabel {

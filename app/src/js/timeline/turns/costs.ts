@@ -12,7 +12,7 @@ export const TURN_COST_FIELDS = [
   'otherCharge',
 ] as const satisfies readonly (keyof TurnCost)[];
 
-/** In the balance that is named first; 0 when the item holds no cost. */
+/** The cost in the balance that is named first; 0 when the item holds none. */
 export function costOf(item: TurnCost & { actionCount?: number }): number {
   const cost = Number(item.actionCost ?? item.actionCount ?? 0);
   return Number.isFinite(cost) && cost > 0 ? cost : 0;
@@ -40,7 +40,7 @@ export function addCharge(item: TurnCost, charge: number, meta: TurnCostMeta): v
   else Object.assign(item, charged);
 }
 
-/** For the next reply of a turn: what the message has cost so far, with the turn's own balance first. */
+/** What the next reply of a turn takes over: the message's cost so far, with the turn's own balance first. */
 export function carryCost(from: TurnCost | null, meta: TurnCostMeta): TurnCost {
   const carried: TurnCost = { ...meta, actionCost: 0 };
   for (const charge of from ? chargesOf(from) : []) {

@@ -68,7 +68,7 @@ export function createUserFooter(
     class: 'message-edit-btn',
     click: () => void hub.messageEditor.requestEdit(messageIndex),
   });
-  // It comes to lie where the Save of an edit was, and would stop the new turn.
+  // The edit button comes to lie where the Save of an edit was, and a double-click there would stop the new turn.
   ignoreSecondClicks(edit);
   return el(
     'div',

@@ -4,7 +4,10 @@ import { openStatusItems, settleStatusItem } from '../activity/steps.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { settleCutOffCompactions } from '../reasoning/compaction.ts';
 
-/** For a turn that begins without a prompt: nothing in the timeline would set it apart from what a crash left open. */
+/**
+ * Settles what a crash left open before a turn without a prompt begins: nothing in the timeline would set the two
+ * apart.
+ */
 export function settleLeftovers(hub: Hub, chat: Chat): void {
   const timeline = chat.timeline ?? [];
   const steps = openStatusItems(timeline);
@@ -15,7 +18,7 @@ export function settleLeftovers(hub: Hub, chat: Chat): void {
   for (const step of steps) settleStatusItem(step, null);
   for (const thought of thoughts) {
     for (const part of thought.parts ?? []) part.completed = true;
-    // Without a start it is never given an end.
+    // Without a start the thought is never given an end.
     delete thought.startedAt;
   }
   if (cutOff || steps.length > 0 || thoughts.length > 0) saveChangedChat(hub, chat.id);

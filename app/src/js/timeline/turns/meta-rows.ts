@@ -75,7 +75,7 @@ export async function copyTextToClipboard(text: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
   } catch {
-    // Not while the window has no focus; a selection can be copied then.
+    // The clipboard refuses text while the window has no focus; a selection can be copied then.
     copySelection(text);
   }
 }

@@ -6,7 +6,7 @@ interface NewestRequest {
   prompt: UserItem | null;
   /** A compact leaves no prompt of its own. */
   isFailedCompact: boolean;
-  /** What stands below the prompt. */
+  /** The items below the prompt. */
   since: Timeline;
 }
 

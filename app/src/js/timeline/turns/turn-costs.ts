@@ -33,7 +33,7 @@ const isReply = (item: TimelineItem | null | undefined): item is ReplyItem =>
 
 function showCost(hub: Hub, reply: ReplyItem): void {
   if (syncAssistantActionInfoInDom(hub, reply)) return;
-  // Outside the drawn part, or folded away.
+  // The reply lies outside the drawn part, or is folded away.
   hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
 }
 
@@ -84,7 +84,7 @@ function chargeTurn(hub: Hub, chat: Chat, turn: TurnBounds, charge: number, meta
   }
 }
 
-/** For a turn that has cost something: its own time, without that of a compaction after it. */
+/** Writes a turn's cost with its own time, without that of a compaction after it. */
 export function syncLatestTurnActionCost(hub: Hub, chatId: string, durationMs: number): void {
   const timeline = hub.store.getChatById(chatId)?.timeline ?? [];
   const reply = timeline[findClosingReply(timeline, latestTurn(timeline))];

@@ -17,7 +17,7 @@ export function looksLikeSteer(item: TimelineItem): boolean {
   return item.type === 'user' && item.bubbleVariant === 'steer';
 }
 
-/** Typed into a running turn, which it joins. */
+/** A steer was typed into a running turn, which it joins. */
 export function isSteerItem(item: TimelineItem): boolean {
   return item.type === 'user' && looksLikeSteer(item) && item.startedTurn !== true;
 }
@@ -95,7 +95,7 @@ export function getTurnFooterItems(
   return closing;
 }
 
-/** Drawn between work and answer; early versions stored it. */
+/** The separator is drawn between work and answer; early versions stored it. */
 const STORED_SEPARATOR = 'turn_separator';
 
 /** What a reply's Copy takes: the run of replies up to this one, back to the turn's last piece of work. */
