@@ -112,7 +112,9 @@ export class ChatSyncCommitService {
     return projects.find(({ id }) => id === projectId) ?? findProjectByChatId(projects, chatId);
   }
 
-  /** Never the key in force, which is the active project's and may be another account's. Empty holds the commit back. */
+  /**
+   * The key of the chat's project, never the one in force, which may be another account's. Empty holds the commit back.
+   */
   private keyOf(record: PendingChatCommit): string {
     const project = this.projectOf(record);
     return project ? accountKeyOfProject(this.hub, project) : '';
@@ -179,7 +181,7 @@ export class ChatSyncCommitService {
     const hasChanged = this.followUps.delete(chatId);
     const isRefused = known?.status === UNAUTHORIZED;
     if (isRefused) {
-      // That is the key's fault, so the commit waits for another one, however often that takes.
+      // The key is at fault, not the commit, which waits for another key, however often that takes.
       this.refusedKeys.set(chatId, usedKey);
       record.attemptCount = 0;
     }
@@ -192,7 +194,8 @@ export class ChatSyncCommitService {
     record.lastHttpStatus = known?.status ?? null;
     this.store();
     console.warn(`${LOG_TAG} Commit failed for ${chatId}:`, message);
-    // Also for a key that has changed while the old one was being refused: nobody tells of that again.
+    // A refused commit is tried again at once as well: the key may have changed meanwhile, and nobody tells of that
+    // again.
     if (isRefused || hasChanged) this.startTimer(chatId, 0);
   }
 

@@ -12,14 +12,14 @@ export interface CommitPayload {
   chat_id: string;
   agent: unknown;
   quorvex_chat_file: { path: string; content: LongText };
-  /** Its content is escaped already. */
+  /** The content of the agent's file is escaped already. */
   agent_chat_file: { path: unknown; content: Blob };
 }
 
 export interface CommitBody {
   body: Blob;
   isGzip: boolean;
-  /** Of the chat file's text, in UTF-16 units. */
+  /** Length of the chat file's text, in UTF-16 units. */
   chatLength: number;
 }
 

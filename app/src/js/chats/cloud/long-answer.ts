@@ -24,7 +24,7 @@ export async function* stepsOf(blob: Blob): AsyncGenerator<Uint8Array<ArrayBuffe
   }
 }
 
-/** For the inside of a JSON string and what follows it: where its closing quote stands, else the end. */
+/** Finds the closing quote in the inside of a JSON string and what follows it; the end when there is none. */
 async function findClosingQuote(json: Blob): Promise<number> {
   const slices = new WorkSlices();
   let passed = 0;

@@ -48,12 +48,12 @@ export class ChatActivation {
         return;
       }
     }
-    // Not before: what is written while the file is read still belongs to the chat on screen.
+    // The open chat is left only now: what is written while the other's file is read still belongs to it.
     this.leaveOpenChat(chat);
     this.show(chat, project);
   }
 
-  /** For the place of a chat that is gone: another of its project, else the first there is, else the welcome. */
+  /** Fills the place of a chat that is gone: with another of its project, else the first there is, else the welcome. */
   openNext(projectId: string): void {
     const { hub } = this;
     const project =
@@ -97,7 +97,7 @@ export class ChatActivation {
     const open = hub.store.getActiveChat();
     const text = messageInput().value;
     if (!open) {
-      // Written before this one could open.
+      // The text was written before the new chat could open, so it goes along.
       const draft = hub.promptStash.get(next.id) ?? '';
       if (text.trim() && text !== draft) hub.stashPromptDraft(next.id, joinPrompts(draft, text));
       return;
@@ -109,7 +109,7 @@ export class ChatActivation {
     else hub.stashPromptDraft(open.id, text);
   }
 
-  /** Nobody was told of it, so the tree's subscribers needn't hear of it either. */
+  /** Nobody was told of an untouched chat, so the tree's subscribers needn't hear of its end either. */
   private removeUntouched(chat: Chat): void {
     const { hub } = this;
     const project = findProjectOfChat(hub.projects, chat);
@@ -125,7 +125,7 @@ export class ChatActivation {
   private show(chat: Chat, project: Project): void {
     const { hub } = this;
     const wasOpen = isOnScreen(hub, chat.id);
-    // A crash or an exit in the middle of one has left it running.
+    // A compaction that a crash or an exit has cut off would show as running.
     if (!hub.isChatProcessing(chat.id)) hub.finalizeCompactionInChat(chat.id, false);
     // The account first: what the chat runs on depends on its route.
     hub.settings.showAccount(accountOfChat(hub, chat.id).key);
@@ -137,7 +137,7 @@ export class ChatActivation {
     enterProject(hub, project.id);
     showChatScreen();
     if (wasOpen) hub.renderMessages();
-    // Its timeline was drawn while the chat view may still have been hidden.
+    // A chat that is opened anew was drawn while the chat view may still have been hidden.
     else scrollChatMessagesToEnd({ force: true });
 
     hub.updateQueueIndicator();
@@ -157,7 +157,7 @@ export class ChatActivation {
     const ownProvider = hub.getChatProvider(isPicked ? null : chat);
     const ownModel = (!isPicked && chat.model) || hub.selectedModel || '';
     if (!choices) {
-      // Whether they fit the route is not for a guess to say.
+      // A guess can't say whether provider and model fit the route.
       hub.selectModel(ownProvider, ownModel);
       return;
     }

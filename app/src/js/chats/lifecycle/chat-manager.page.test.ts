@@ -145,7 +145,7 @@ test('a rename ends with Enter or a click elsewhere, Escape cancels it, and a re
   const field = nameField();
   expect(document.activeElement).toBe(field);
   if (field) field.value = 'Typed';
-  // Its turn begins, and its row moves to the top.
+  // The chat's turn begins, and its row moves to the top.
   hub.startProcessingChat('b');
   Object.assign(hub.findChatById('b') ?? {}, { updatedAt: 99 });
   hub.projectManager.renderList();

@@ -75,7 +75,7 @@ export class ChatManager implements ChatManagerApi {
       hub.renderProjectList();
       await this.load(chat);
     }
-    // Its file may have brought the old title back, or told that the chat was deleted.
+    // The chat's file may have brought the old title back, or told that the chat was deleted.
     if (chat && this.hub.store.getChatById(chatId)) {
       chat.title = title;
       hub.projectManager.markChatDirty(chatId);
@@ -131,7 +131,7 @@ export class ChatManager implements ChatManagerApi {
 
   endSession(chatId: string): void {
     const { hub } = this;
-    // Without it the agent would go on changing the game, with nobody to see it.
+    // Without a stop the agent would go on changing the game, with nobody to see it.
     if (hub.isChatProcessing(chatId)) hub.wsManager.send({ type: 'stop', session_id: chatId });
     hub.messageSender.abandonTurn(chatId, 'deleted');
     hub.wsManager.send({ type: 'delete_session', session_id: chatId });

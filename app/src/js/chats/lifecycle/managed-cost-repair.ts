@@ -14,7 +14,7 @@ import { isReplyItem, opensTurn } from '../../timeline/turns/turns.ts';
 
 const BILLING_REPAIR_TIMEOUT_MS = 5000;
 const BILLING_REPAIR_EPSILON = 1e-6;
-/** So long after a chat's last word, the site has booked all that its turns have cost. */
+/** This long after a chat's last word, the site has booked all that its turns have cost. */
 const LAST_CHARGE_MS = 60_000;
 
 export interface ManagedTurn {

@@ -12,7 +12,7 @@ export interface NewChatDefaults {
 
 export const NEW_CHAT_TITLE = 'New Chat';
 
-/** Such a chat shows no provider yet. */
+/** A chat that still has this title shows no provider yet. */
 export function isNewChatTitle(title: string): boolean {
   return title.trim().toLowerCase() === NEW_CHAT_TITLE.toLowerCase();
 }

@@ -32,7 +32,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
   private closeTimer: ReturnType<typeof setTimeout> | undefined;
   private restTimer: ReturnType<typeof setTimeout> | undefined;
   private pointer = '';
-  /** Was pressed, typed over or read: its card comes back once the pointer has been elsewhere. */
+  /** The row that was pressed, typed over or read: its card comes back once the pointer has been elsewhere. */
   private dismissedId: string | undefined;
 
   constructor(private readonly hub: Hub) {}
@@ -119,7 +119,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     this.hide({ instant: true });
     if (!menuButton) return;
     event.stopPropagation();
-    // On the next turn: this click would close the menu.
+    // The menu opens on the next turn: this click would close it.
     setTimeout(() => this.hub.projectManager.showMenu(projectId, menuButton.getBoundingClientRect()));
   }
 
@@ -167,7 +167,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     const left = Math.round(edge + SIDE_OFFSET_PX);
     card.style.left = `${left}px`;
     card.style.top = `${top}px`;
-    // It grows out of the row's middle at the sidebar's edge.
+    // The card grows out of the row's middle at the sidebar's edge.
     const middle = Math.round(box.top + box.height / 2 - top);
     card.style.transformOrigin = `${Math.round(edge - left)}px ${middle}px`;
     card.classList.add('is-open');
@@ -186,7 +186,7 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     else this.closeTimer = setTimeout(() => card.classList.add('hidden'), CLOSE_MS);
   }
 
-  /** Rides along with the folder whose header it shows while that is dragged. */
+  /** Moves the card along with the folder whose header it shows while that is dragged. */
   private follow(): void {
     const { card } = this;
     if (!card || this.isFollowing) return;

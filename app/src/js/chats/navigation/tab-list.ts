@@ -12,7 +12,7 @@ export function readTabs(stored: unknown): string[] {
 export interface OpenChats {
   exists: (chatId: string) => boolean;
   activeId: string | null;
-  /** Its tab was closed, and the switch to another chat is still under way. */
+  /** The chat whose tab was closed, while the switch to another one is still under way. */
   closingId: string | null;
 }
 

@@ -193,7 +193,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     try {
       setJSON(OPEN_TABS_KEY, tabs);
     } catch {
-      // The tabs then last for this run only.
+      // Without room in the storage the tabs last for this run only.
     }
   }
 

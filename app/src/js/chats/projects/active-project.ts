@@ -1,7 +1,7 @@
 import type { Hub } from '../../core/hub.ts';
 import { findProjectByChatId } from '../../core/project-of-chat.ts';
 
-/** The open chat stays. */
+/** Makes a project the active one. The open chat stays. */
 export function activateProject(hub: Hub, projectId: string): void {
   const project = hub.projects.find(({ id }) => id === projectId);
   if (project && !project.expanded) {

@@ -18,11 +18,11 @@ export interface ChatRowView extends RowPlace {
   isBranch: boolean;
   provider: string;
   isProcessing: boolean;
-  /** On pinned rows, which stand outside their project. */
+  /** Names the project on pinned rows, which stand outside it. */
   projectLabel: string;
 }
 
-/** Holds nothing that can change meanwhile: what is typed into the name field outlives every render. */
+/** A row with a name field holds nothing that can change meanwhile: what is typed there outlives every render. */
 export interface EditedChatRowView extends RowPlace {
   isEdited: true;
 }

@@ -1,7 +1,7 @@
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 
-/** Its chats go with it; their files go with the next save. */
+/** Deletes a project with its chats, whose files go with the next save. */
 export function deleteProject(hub: Hub, projectId: string): void {
   const { projects } = hub;
   const project = projects.find(({ id }) => id === projectId);

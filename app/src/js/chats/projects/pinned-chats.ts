@@ -35,7 +35,7 @@ export class PinnedChats {
     try {
       setJSON(PINNED_STORAGE_KEY, ids);
     } catch {
-      // The pins then last for this run only.
+      // Without room in the storage the pins last for this run only.
     }
   }
 }

@@ -104,7 +104,7 @@ function closeProjectMenu(): void {
   close?.();
 }
 
-/** Below the anchor; a menu that is open already gives way. */
+/** Shows the menu below the anchor. One that is open already gives way. */
 export function showProjectMenu(
   hub: Hub,
   projectId: string,

@@ -84,7 +84,7 @@ const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement
 export function showPromptDialog(hub: Hub, project: Project): void {
   const field = promptField();
   field.value = project.customPrompt ?? '';
-  // Set first, it would show the text already, and the cursor would stay before it.
+  // Set before the value, the default would show as the text already, and the cursor would stay before it.
   field.defaultValue = project.customPrompt ?? '';
   showDialog(hub, 'folder-custom-prompt-modal', promptField());
 }

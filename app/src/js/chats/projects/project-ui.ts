@@ -161,7 +161,7 @@ export class ProjectUI {
     return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
   }
 
-  /** In place: a row that is drawn anew between two clicks gets no double click. */
+  /** Marks the rows in place: one that is drawn anew between two clicks gets no double click. */
   private markActiveChat(): void {
     const activeId = this.hub.store.get('activeChatId');
     for (const row of document.querySelectorAll<HTMLElement>('.chat-item')) {

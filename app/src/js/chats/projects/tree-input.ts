@@ -114,7 +114,7 @@ export class TreeInput {
       return;
     }
     if (!(event.target instanceof HTMLElement) || (event.key !== 'Enter' && event.key !== ' ')) return;
-    // Only on the row itself: its buttons take the keys on their own.
+    // Enter and Space count on the row itself only: its buttons take the keys on their own.
     if (event.target.matches('.chat-item')) this.openChat(event.target);
     else if (event.target.matches('.project-header')) this.toggleProjectFromRow(folderOf(event.target));
     else return;

@@ -63,7 +63,7 @@ function* indentedJson(fields: [string, unknown][], lineStart = '\n'): Generator
   for (const [position, [name, value]] of fields.entries()) {
     yield `${position > 0 ? ',' : '{'}${field}${JSON.stringify(name)}: `;
     if (name === 'editBackup' && value) {
-      // It may hold nearly the whole chat.
+      // The backup of an edit may hold nearly the whole chat.
       yield* indentedJson(fieldsOf(value), field);
     } else if (Array.isArray(value) && value.length > 0) {
       for (const [index, item] of value.entries()) {

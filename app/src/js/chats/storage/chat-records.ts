@@ -46,7 +46,7 @@ function summaryOf(stored: Fields, selection: CurrentSelection) {
     createdAt,
     updatedAt: time(stored.updatedAt, createdAt),
     provider: stored.provider ? normalizeModelProvider(stored.provider) : selection.provider,
-    // Here already, so that a model's new name is no change of the chat when it is opened.
+    // A model's former name is replaced on reading, so that the new one is no change of the chat when it is opened.
     model: findSavedModel(stored.model) ?? text(stored.model, selection.model),
     claudeSessionId: textOrNull(stored.claudeSessionId),
     codexThreadId: textOrNull(stored.codexThreadId),

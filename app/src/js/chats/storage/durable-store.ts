@@ -36,7 +36,7 @@ export class DurableStore {
   private migrating: ReadonlySet<string> = new Set();
   private legacyFileIsGone = false;
   private handOverIsSettled: Promise<void> | undefined;
-  /** Since the running save began, which therefore is the older of the two. */
+  /** A newer state was handed over since the running save began. */
   private hasHandedOver = false;
   private readonly unlisted: UnlistedNote;
   private readonly hydratingChats = new Map<string, Promise<LoadedChat>>();
@@ -64,7 +64,7 @@ export class DurableStore {
     return left;
   }
 
-  /** From now on these chats may have a file, which their removal must not leave behind. */
+  /** Notes that these chats may have a file from now on, which their removal must not leave behind. */
   private expectFiles(projects: readonly Project[], others: readonly ChatTarget[] = []): void {
     const chats = new Map([...storeOfTree(projects, this.paths).chats, ...this.known.chats]);
     for (const target of others) chats.set(this.paths.chat(target.project_id, target.chat_id), { target });
@@ -73,7 +73,7 @@ export class DurableStore {
 
   private noteUnlisted(projects: readonly Project[] | null): Promise<void> {
     const targets = [...this.known.chats.values()].map(({ target }) => target);
-    // By name alone, a chat would stand in the way of the whole one in the earlier version's tree.
+    // A chat that is only named here would stand in the way of the whole one in the earlier version's tree.
     const noted = projects?.map((project) => ({
       ...project,
       chats: project.chats.filter(({ id }) => !this.awaitsMigration(this.paths.chat(project.id, id))),
@@ -123,14 +123,14 @@ export class DurableStore {
   /** The next page may have to read the same tree again, and then this one's changes of its projects are the newer ones. */
   private beginMigration(old: readonly Project[], merged: readonly Project[]): void {
     const { chats, projectIds } = storeOfTree(old, this.paths);
-    // Of the others, the page before has noted that they are in the store.
+    // Chats that aren't loaded are in the store, as the page before has noted.
     const loaded = merged.map((project) => ({
       ...project,
       chats: project.chats.filter((chat) => !isUnwritableChat(chat)),
     }));
     const paths = [...storeOfTree(loaded, this.paths).chats.keys()];
     this.migrating = new Set(paths.filter((path) => chats.has(path)));
-    // So that the note names those that the user removes.
+    // The old chats count as known, so that the note names those that the user removes.
     this.expectFiles(old);
     this.known = { ...this.known, projectIds: new Set([...projectIds, ...this.known.projectIds]) };
   }
@@ -140,7 +140,7 @@ export class DurableStore {
     return this.migrating.has(path) && chats.get(path)?.hash === undefined;
   }
 
-  /** No list has them any more, so nothing brings them back. Their files stay. */
+  /** No list has these chats any more, so nothing brings them back. Their files stay. */
   private forgetUnlistedChats(projects: readonly Project[]): void {
     const listed = storeOfTree(projects, this.paths).chats;
     const chats = [...this.known.chats].filter(
@@ -249,7 +249,7 @@ export class DurableStore {
     return true;
   }
 
-  /** Everything is in the store now. */
+  /** Called once everything is in the store: what earlier versions and failures have left can go. */
   private async cleanUp(): Promise<void> {
     await this.client.dropContestedCopy();
     this.legacyFileIsGone ||= await deleteLegacyProjectsFile(this.files, this.paths.legacy);

@@ -61,7 +61,7 @@ export async function writeStorageSnapshot(
   request: FlushRequest,
 ): Promise<FlushResult> {
   const { known, projects } = request;
-  // All of this before the first pause: the manifest describes the chats of one moment.
+  // The chats are compared before the first pause: the manifest describes them at one moment.
   const manifest = serializeManifest(projects, paths);
   const projectIds = new Set(projects.map(({ id }) => id));
   const { entries, stale, hasLostChats } = compareWithStore(paths, request);
@@ -162,7 +162,8 @@ export function handOverSnapshot(
     }
   }
   if (!mayReplaceManifest || hasLostChats) return false;
-  // Also one that seems unchanged: a running save may be about to write a list that has been taken back since.
+  // A manifest that seems unchanged is handed over too: a running save may be about to write a list that has been taken
+  // back since.
   client.handOver({ kind: 'manifest' }, JSON.parse(serializeManifest(request.projects, paths)));
   if (request.mayDelete) for (const [, { target }] of stale) client.handOver(target, null);
   return true;

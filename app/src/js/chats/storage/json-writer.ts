@@ -21,7 +21,7 @@ export function encodeJson(text: string): JsonBytes {
 }
 
 export class JsonWriter {
-  /** In UTF-16 units. */
+  /** Length of the written text in UTF-16 units. */
   length = 0;
   private hashState = EMPTY_TEXT_HASH;
   private readonly full: Uint8Array<ArrayBuffer>[] = [];

@@ -3,7 +3,10 @@ import type { ChatTarget, StorePaths } from './store-paths.ts';
 
 export interface KnownChat {
   target: ChatTarget;
-  /** Of the text last committed, and of the chat as it was then. Absent while it isn't sure what the file holds. */
+  /**
+   * Hash of the text last committed, and fingerprint of the chat as it was then. Absent while it isn't sure what the
+   * file holds.
+   */
   hash?: string;
   fingerprint?: string;
 }
@@ -22,7 +25,7 @@ export type IsRemoved = (chatId: string) => boolean;
 
 export const EMPTY_STORE: KnownStore = { projectIds: new Set(), chats: new Map(), manifest: null };
 
-/** After reading the manifest that gave these projects. */
+/** What the store is known to hold after reading the manifest that gave these projects. */
 export function storeOfTree(projects: readonly Project[], paths: StorePaths): KnownStore {
   const chats = projects.flatMap((project) =>
     project.chats.map((chat): [string, KnownChat] => [

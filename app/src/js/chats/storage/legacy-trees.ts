@@ -19,7 +19,7 @@ export function withoutAccountKeys(json: string): string {
 
 const holdsChats = (projects: readonly Project[]): boolean => projects.some(({ chats }) => chats.length > 0);
 
-/** Only a missing file says that there are no chats in it. */
+/** Only a missing projects file says that there are no chats in it. */
 export async function loadLegacyProjectsFile(
   files: HostFiles,
   path: string,
@@ -38,7 +38,7 @@ export async function loadLegacyProjectsFile(
   return { projects, hadLegacyData: holdsChats(projects) };
 }
 
-/** Also the only store of a page whose host keeps no files. */
+/** Earlier versions kept the tree in local storage, and a page whose host keeps no files still does. */
 export function loadFromLocalStorage(context: TreeContext): LegacyTree {
   const stored = getJSON(KEYS.projects, null);
   if (Array.isArray(stored)) {
@@ -67,7 +67,10 @@ export function saveToLocalStorage(projects: readonly Project[]): void {
   }
 }
 
-/** Only with a copy beside it. True when that is done, or nothing to do: a damaged file stays, for nobody has read it. */
+/**
+ * Deletes the file once a copy lies beside it. True when that is done, or nothing to do: a damaged file stays, for
+ * nobody has read it.
+ */
 export async function deleteLegacyProjectsFile(files: HostFiles, path: string): Promise<boolean> {
   const { readFile, writeFile, deleteFile } = files;
   if (!readFile || !writeFile || !deleteFile) return false;

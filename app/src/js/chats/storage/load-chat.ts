@@ -9,7 +9,7 @@ const UNREADABLE = 'Chat data could not be read. Restore a backup before editing
 export type LoadedChat =
   | 'loaded'
   | 'loaded-and-changed'
-  /** Another attempt may succeed. */
+  /** The file couldn't be read now; another attempt may succeed. */
   | 'unreadable'
   | 'damaged'
   | 'deleted';

@@ -8,7 +8,7 @@ function withGivenTexts(stored: Project, { name, customPrompt, hasOwnKey }: Proj
   if (name !== createDefaultProject().name) project.name = name;
   if (hasOwnKey !== undefined) project.hasOwnKey = hasOwnKey;
   if (customPrompt && !stored.customPrompt?.endsWith(customPrompt)) {
-    // Whoever wrote the second hadn't seen the first.
+    // Both texts are kept: whoever wrote the second hadn't seen the first.
     project.customPrompt = [stored.customPrompt, customPrompt].filter(Boolean).join('\n\n');
   }
   return project;

@@ -41,7 +41,10 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   /** Null without a host that keeps files: local storage is all there is then. */
   private durable: DurableStore | null = null;
-  /** Before that, the store holds at most what the user has made during start-up, and nothing is saved. */
+  /**
+   * Until the stored tree is in the page's store, that holds at most what the user has made during start-up, and
+   * nothing is saved.
+   */
   private treeIsInStore = false;
   private announceSeeded = () => {};
   private readonly seeded = new Promise<void>((resolve) => {
@@ -49,7 +52,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   });
   private loadProblem: LoadProblem | null = null;
   private locallyDirtyChatIds = new Set<string>();
-  /** Those that the running save has taken over. */
+  /** Changed chats that the running save has taken over. */
   private savingChatIds: ReadonlySet<string> = new Set();
   private opening: Promise<void> | null = null;
   private readonly saves: SaveQueue;
@@ -143,7 +146,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   /** Brings the stored tree into the page's: at start, and when someone else has written it since. */
   private openTree(durable: DurableStore): Promise<void> {
     this.opening ??= this.readAndAdoptTree(durable)
-      // Until it is read, the next saves ask for it again and leave it as it is.
+      // Until the tree is read, the next saves ask for it again and leave it as it is.
       .catch((error: unknown) => console.error('[STORAGE] Failed to load the stored projects:', error))
       .finally(() => {
         this.opening = null;
@@ -178,7 +181,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   private mayMigrate({ source, projects, damagedManifest }: LoadedTree): boolean {
     if (source !== 'file' && source !== 'local-storage') return false;
     if (damagedManifest !== undefined) {
-      // Its copy is made when the user's first change is saved.
+      // The damaged manifest is copied when the user's first change is saved.
       console.error('[STORAGE][RECOVERY] Refusing to overwrite an unquarantined corrupt manifest');
       return false;
     }

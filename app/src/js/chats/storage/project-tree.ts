@@ -16,7 +16,7 @@ type Fields = Readonly<Record<string, unknown>>;
 
 export interface TreeContext {
   selection: () => CurrentSelection;
-  /** Hears of each chat that should be written anew. */
+  /** Told of each chat that should be written anew. */
   markDirty: (chatId: string) => void;
 }
 

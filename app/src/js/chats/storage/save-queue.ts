@@ -22,7 +22,7 @@ export interface SaveQueueOptions {
   lastFlushLargestChatChars: () => number;
   /** False holds the saves back. */
   isReady: () => boolean;
-  /** Null for a save that isn't to be tried again. */
+  /** Whether the save succeeded; null for one that isn't to be tried again. */
   flush: () => Promise<boolean | null>;
   /** A flush has begun or ended. */
   onChange: () => void;
@@ -82,13 +82,13 @@ export class SaveQueue {
     return saved === true;
   }
 
-  /** In place of the pending retry. */
+  /** Saves now, in place of the pending retry. */
   saveNow(): Promise<boolean> {
     this.cancelRetry();
     return this.save();
   }
 
-  /** Once no save is running. */
+  /** Resolves once no save is running. */
   async idle(): Promise<void> {
     while (this.running) await this.running;
   }

@@ -8,7 +8,7 @@ const CHUNKED_SERIALIZE_MIN_TIMELINE_ITEMS = 64;
 export interface SerializedChat {
   chatJson: JsonBytes;
   chatHash: string;
-  /** In UTF-16 units. */
+  /** Length of the chat's text in UTF-16 units. */
   length: number;
 }
 
@@ -35,7 +35,7 @@ async function addRecord(writer: JsonWriter, fields: [string, unknown][]): Promi
     const key = `${separator}${JSON.stringify(name)}:`;
     separator = ',';
     if (name === 'editBackup' && value) {
-      // It may hold nearly the whole chat.
+      // The backup of an edit may hold nearly the whole chat.
       await writer.add(key);
       await addRecord(writer, fieldsOf(value));
       continue;

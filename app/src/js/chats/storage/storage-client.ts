@@ -17,7 +17,7 @@ import { readTarget, type StorageTarget, type StorePaths } from './store-paths.t
 
 const STORAGE_ATTEMPTS_PER_REQUEST = 3;
 const STORAGE_RETRY_BASE_DELAY_MS = 150;
-/** So many failed requests in a row switch the helper off. */
+/** After this many failed requests in a row the helper is given up for a while. */
 const STORAGE_FAILURE_TRIP_THRESHOLD = 3;
 const STORAGE_REPROBE_BASE_DELAY_MS = 15_000;
 const STORAGE_REPROBE_MAX_DELAY_MS = 300_000;
@@ -39,7 +39,7 @@ export type StorageRead =
 
 export type StorageWrite = { success: true } | { success: false; error: string; code: string };
 
-/** Neither the helper nor the host takes the document. */
+/** The answer when neither the helper nor the host takes the document. */
 export const UNAVAILABLE: StorageWrite = { success: false, error: 'Storage unavailable', code: '' };
 
 const HANDED_OVER = { success: false, error: 'A newer version was handed over', code: '' } as const;
@@ -183,7 +183,7 @@ export class StorageClient {
     }
   }
 
-  /** Everything is saved, so the copy has nothing newer. */
+  /** Called once everything is saved, so that the copy has nothing newer. */
   async dropContestedCopy(): Promise<void> {
     if (!this.hasContestedCopy || this.handedOver.size > 0) return;
     this.hasContestedCopy = false;
@@ -231,7 +231,7 @@ export class StorageClient {
     if (status === 'missing') this.storageRevisions.set(key, 0);
     else if (typeof revision === 'number' && Number.isFinite(revision))
       this.storageRevisions.set(key, revision);
-    // Known to be wrong, and nothing better is known: the next commit asks first.
+    // The remembered revision is wrong, and no better one is known: the next commit asks first.
     else if (code === 'STORAGE_STALE_REVISION') this.storageRevisions.delete(key);
   }
 
@@ -331,7 +331,7 @@ export class StorageClient {
     );
   }
 
-  /** Reads what changes nothing; any answer of the helper's own brings it back. */
+  /** Asks the helper for a document, which changes nothing; any answer of its own brings it back. */
   private async probeHelperStorage(): Promise<void> {
     const answer = await this.callHelperStorageWithRetry(this.helperStorage.load, { kind: 'settings' });
     this.helperStorageReprobeTimer = null;

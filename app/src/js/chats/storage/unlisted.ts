@@ -11,13 +11,13 @@ import { type ChatTarget, readTarget, type StorePaths } from './store-paths.ts';
 export interface Unlisted {
   /** The page's tree, when the manifest hasn't taken it. */
   projects: Project[];
-  /** Those whose stored form the page knew, so that its own is the newer one. */
+  /** Projects whose stored form the page knew, so that its own is the newer one. */
   knownProjectIds: ReadonlySet<string>;
   removed: ChatTarget[];
 }
 
 export class UnlistedNote {
-  /** Null without a note. Undefined until it has been read, and so long nothing replaces it. */
+  /** The note's text; null without a note. Undefined until it has been read, and so long nothing replaces it. */
   private text: string | null | undefined;
 
   constructor(
