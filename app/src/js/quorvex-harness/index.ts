@@ -57,7 +57,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
   handleFSResponse(frame: InboundFrame): boolean {
     if (frame?.type !== 'quorvex_harness_fs_response') return false;
     const pending = this.pendingFS.get(frame.fs_request_id);
-    // Not there any more: it was given up, and nobody else has a use for the answer.
+    // A request that isn't there any more was given up, and nobody else has a use for its answer.
     if (frame.error) pending?.reject(new Error(frame.error));
     else pending?.resolve(frame);
     return true;
@@ -110,7 +110,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
   private async executeRequest(frame: FrameOf<'quorvex_harness_request'>): Promise<void> {
     const arrivedAt = Date.now();
     const socket = this.hub.wsManager.ws;
-    // Its turn has ended with the connection. On the next one its id may already mean a command of another turn.
+    // A request's turn ends with the connection. On the next one its id may already mean a command of another turn.
     const isCutOff = () => this.hub.wsManager.ws !== socket;
     const services: HarnessServices = {
       loadParser: () => this.loadParser(),

@@ -61,7 +61,7 @@ const SHELL_FLAGS: ReadonlyMap<string, ShellFlag> = new Map([
   ...(['errexit', 'nounset', 'noglob', 'pipefail'] as const).map((flag) => [flag, flag] as const),
 ]);
 
-/** They concern tracing, traps, history and other processes. */
+/** Flags without an effect here: they concern tracing, traps, history and other processes. */
 const IDLE_FLAGS = new Set(
   'x v E T H h m a xtrace verbose errtrace functrace histexpand allexport'.split(' '),
 );

@@ -23,7 +23,7 @@ export interface FindOptions {
   visit: FindTest;
 }
 
-/** They change neither what is found nor how it is written. */
+/** Options that change neither what is found nor how it is written. */
 const IDLE_OPTIONS = new Set('-follow -mount -xdev -noleaf -warn -nowarn -daystart'.split(' '));
 
 function fail(fault: string): never {

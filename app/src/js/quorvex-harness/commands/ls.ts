@@ -18,7 +18,7 @@ interface Operand {
 }
 
 export const runLs: CommandHandler = async (shell, args) => {
-  // Only a script gets its names sorted.
+  // `-r` turns the order of names round, and only a script gets its names sorted.
   const known = shell.trust.outputIsUsed ? `${SYNTAX.known} r` : SYNTAX.known;
   const options = new Options('ls', args, { ...SYNTAX, known }).leaveOutUnknown(shell);
   const paths = options.operands.length === 0 ? ['.'] : options.operands;

@@ -13,10 +13,10 @@ const FILE_TOOLS = new Set(
   ),
 );
 
-/** They run the command among their arguments: `timeout 5 cp a b; rm a`. */
+/** Tools that run the command among their arguments: `timeout 5 cp a b; rm a`. */
 const RUNNERS = 'timeout nice ionice nohup setsid stdbuf sudo doas flock parallel chroot busybox'.split(' ');
 
-/** These are there too, but only answer: `stat f || touch f` goes by what they say. */
+/** Tools that are on every machine too, but only answer: `stat f || touch f` goes by what they say. */
 const ANSWERING_TOOLS = new Set([
   ...RUNNERS,
   ...'cmp comm date expr file hash id join md5sum od paste readlink realpath seq sha1sum sha256sum stat tac'.split(
@@ -24,10 +24,10 @@ const ANSWERING_TOOLS = new Set([
   ),
 ]);
 
-/** They change files themselves, or run a text that may. */
+/** Commands that change files themselves, or run a text that may. */
 const CHANGERS = new Set('rm mv cp mkdir touch eval trap -delete'.split(' '));
 
-/** These do so with such an argument. */
+/** Arguments with which these commands change files. */
 const CHANGING_ARGUMENTS: Readonly<Record<string, RegExp>> = {
   awk: /\bprint[^;}]*>|\bsystem\(/,
   gawk: /\bprint[^;}]*>|\bsystem\(/,
@@ -36,7 +36,7 @@ const CHANGING_ARGUMENTS: Readonly<Record<string, RegExp>> = {
   tee: /^(?!-|\/dev\/)/,
 };
 
-/** To them a `touch` is only a word. */
+/** Commands that take a text, in which a `touch` is only a word. */
 const TEXT_TAKERS = new Set('echo grep rg'.split(' '));
 
 /** The name by which the table knows a command: `/bin/cp` is `cp`, and `\cp` is how people get past an alias. */
@@ -44,7 +44,10 @@ export function plainName(name: string): string {
   return name.replace(/^(?:(?:\/usr)?(?:\/local)?\/s?bin\/|\\)(?=[\w.-]+$)/, '');
 }
 
-/** Also `./build.sh`, which is there, and a name that only Bash gets right. */
+/**
+ * Whether the command is a tool that may change files. `./build.sh` counts, and so does a name that only Bash gets
+ * right.
+ */
 function isFileTool(name: string, args: readonly string[]): boolean {
   if (RUNNERS.includes(name)) return namesChange(args.slice(args.findIndex((arg) => !/^[-\d]|=/.test(arg))));
   return FILE_TOOLS.has(name) || /^$|^-|[\s\\/]/.test(name);

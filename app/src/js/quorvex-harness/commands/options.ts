@@ -3,11 +3,11 @@ import { refuse } from '../results.ts';
 
 /** The options of one command, by their letter or, lacking one, their long name. */
 export interface OptionSyntax {
-  /** Those that are carried out, or change nothing that a script could depend on; separated by blanks. */
+  /** Options that are carried out, or change nothing that a script could depend on; separated by blanks. */
   known: string;
-  /** Not carried out, but they only change how an answer looks, and a reader sees that. */
+  /** Options that aren't carried out, but only change how an answer looks, and a reader sees that. */
   formal?: string;
-  /** Those that take a value, known or not. */
+  /** Options that take a value, known or not. */
   valued?: string;
   /** Letters by long name. */
   long?: Readonly<Record<string, string>>;
@@ -19,7 +19,7 @@ export interface OptionSyntax {
 export class Options {
   readonly given: { name: string; value: string }[] = [];
   readonly operands: string[] = [];
-  /** As they are written, without a value. */
+  /** Unknown options as they are written, without a value. */
   private readonly unknown = new Set<string>();
   private readonly formal = new Set<string>();
 
@@ -61,7 +61,7 @@ export class Options {
     return this.given.some(({ name }) => names.includes(name));
   }
 
-  /** The last one counts. */
+  /** Of several values the last one counts. */
   value(name: string): string | undefined {
     return this.values(name).at(-1);
   }

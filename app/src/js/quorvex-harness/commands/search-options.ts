@@ -154,7 +154,7 @@ function syntaxOf(command: SearchCommand, outputIsUsed: boolean): OptionSyntax {
   const isGrep = command === 'grep';
   const carriedOut = `e g m A B C ${isGrep ? 'include exclude exclude-dir' : 'color'}`;
   const idle = isGrep ? 's color colour line-buffered' : 'S L files no-heading';
-  // They change how rg says it, or have it look where a reader's answer looks anyway.
+  // Options that change how rg words an answer, or have it look where a reader's answer looks anyway.
   const formal = isGrep || outputIsUsed ? '' : 'sort M j heading p u no-ignore-vcs no-config';
   const leftOut = isGrep ? 'f d D' : 'f t T M j type type-not iglob max-depth sort replace';
   return {

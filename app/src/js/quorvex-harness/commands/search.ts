@@ -31,7 +31,7 @@ interface Search {
   matches: number;
   /** Files below a folder that aren't text, each with the helper's words. */
   unread: string[];
-  /** What else the helper won't serve below a folder, in the same way. */
+  /** Other files below a folder that the helper won't serve, each with its words. */
   refused: string[];
   /** Folders that grep was given without `-r`. */
   unentered: string[];
@@ -44,7 +44,7 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const isExact = shell.trust.outputIsUsed || (options.quiet && !shell.trust.onlyReads);
   const decides = isExact || shell.trust.statusIsUsed;
   given.leaveOutUnknown(shell, decides);
-  // It means one thing to grep 3.4 and the opposite to 3.5.
+  // The exit code for files without a match means one thing to grep 3.4 and the opposite to 3.5.
   if (options.filesWithoutMatch && shell.trust.statusIsUsed && !shell.trust.outputIsUsed)
     shell.trust.leaveOut(`the exit code of ${command} for files without a match`, true);
   options.hidden ||= !decides;
@@ -62,7 +62,7 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   if (patterns.length === 0) return result('', '', 1);
   const matcher = buildSearchMatcher(command, patterns, options, decides && !shell.trust.onlyReads);
   if (typeof matcher === 'string') {
-    // The real one may well know it, and then `grep … || echo x >> f` goes by its answer.
+    // The real tool may well know the pattern, and then `grep … || echo x >> f` goes by its answer.
     shell.trust.giveUp(`${command}: ${matcher}`, decides);
     return result('', notice(matcher), 2);
   }
@@ -106,7 +106,7 @@ async function searchTargets(search: Search, targets: readonly string[], input: 
   }
 }
 
-/** With the text of a file that is to be searched. */
+/** Tells what a path names, with the text of a file that is to be searched. */
 async function readTarget(
   { shell, passesGlobs }: Search,
   target: string,

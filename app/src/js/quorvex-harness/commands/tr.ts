@@ -5,7 +5,7 @@ import { refuse, result } from '../results.ts';
 import { characterBlocks } from './batches.ts';
 import { Options } from './options.ts';
 
-/** In place of a dash that was escaped, and so makes no range. */
+/** Stands for a dash that was escaped, and so makes no range. */
 const PLAIN_DASH = '\uFFFF';
 
 export function shellUnescape(text: string): string {
@@ -70,7 +70,7 @@ function positionIn(set: CharacterSet, code: number): number {
   return range ? range.start + code - range.first : -1;
 }
 
-/** In place of a character that is dropped. */
+/** Stands for a character that is dropped. */
 const DROPPED = -1;
 
 /** The character at a place, or the last one when the set is shorter. */

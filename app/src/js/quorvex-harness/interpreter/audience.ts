@@ -6,7 +6,7 @@ import { findChanges } from './changes.ts';
 /** Function bodies by name: `head` may be anything once it has been defined. */
 type Functions = ReadonlyMap<string, unknown>;
 
-/** They succeed whatever they are fed, so `git status | head && …` decides nothing by it. */
+/** Commands that succeed whatever they are fed, so `git status | head && …` decides nothing by them. */
 const VIEWERS = new Set('cat head tail sort uniq wc nl cut tr sed awk'.split(' '));
 
 export function isViewer(node: ShellNode | undefined): boolean {

@@ -231,7 +231,7 @@ async function runDecl(
   { variant, options, assignments }: NodeOf<'decl'>,
 ): Promise<CommandResult> {
   if (!DECLARATIONS.has(variant)) throw new UnsupportedError(`${variant}: declaration not supported`, 2);
-  // The other attributes change what a variable holds.
+  // Attributes other than these change what a variable holds.
   const attribute = options.find((option) => !/^-[-gprx]+$/.test(option));
   if (attribute !== undefined) refuse(`${variant} ${attribute || 'of a computed name'}`);
   const isGlobal = variant === 'export' || variant === 'readonly' || options.join().includes('g');

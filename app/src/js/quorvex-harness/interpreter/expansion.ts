@@ -17,7 +17,7 @@ import { type ExpandedRedirect, expandRedirects } from './redirects.ts';
 import type { ShellRunner } from './runner.ts';
 
 export interface ExpandedCommand {
-  /** Still words: each is expanded when it is assigned and sees the ones before it. */
+  /** Assignments stay words: each is expanded when it is assigned and sees the ones before it. */
   assignments: readonly ShellAssignment[];
   args: string[];
   redirects: ExpandedRedirect[];

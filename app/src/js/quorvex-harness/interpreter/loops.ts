@@ -84,7 +84,8 @@ export async function runWhile(
     output.add(last);
     if (round.ends) break;
     const after = before && stateOf(shell, input);
-    // The same again and again: the form that failed was to end the loop, and the deadline would lose all output.
+    // A round that changes nothing comes again and again: the form that failed was to end the loop, and the deadline
+    // would lose all output.
     if (shell.trust.failure && before?.every((value, index) => value === after?.[index])) {
       last = { ...last, exitCode: shell.trust.failure.exitCode };
       break;

@@ -48,7 +48,7 @@ function parameterText({ env, positional, lastExitCode }: ShellRunner, name: str
       return PROCESS_NUMBER;
     case 'RANDOM':
       return env.get(name) ?? String(Math.floor(Math.random() * 32_768));
-    // Taken for empty, `mkdir out && cd "$_"` would stay where it is and report success.
+    // If these were taken for empty, `mkdir out && cd "$_"` would stay where it is and report success.
     case '_':
     case 'BASH_REMATCH':
     case 'PIPESTATUS':
@@ -107,7 +107,7 @@ async function replaceText(shell: ShellRunner, part: ParameterPart, text: string
   const first = part.value?.parts[0];
   const anchor = (part.op === '/' && first?.type === 'bare' && /^[#%]/.exec(first.value)?.[0]) || '';
   const glob = (await expandPattern(shell, part.value)).slice(anchor.length);
-  // What it stands for depends on the version of Bash.
+  // What an unquoted `&` stands for depends on the version of Bash.
   if (part.replacement?.parts.some((piece) => piece.type === 'bare' && piece.value.includes('&'))) {
     refuse('an unquoted & in a replacement');
   }

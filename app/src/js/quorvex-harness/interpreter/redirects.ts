@@ -33,7 +33,7 @@ interface OutputFile {
 
 export interface OpenFile extends OutputFile {
   workdir: string;
-  /** It is known that it can be written. */
+  /** The file is known to be writable. */
   isChecked?: boolean;
 }
 

@@ -40,9 +40,9 @@ const READING_OPERATIONS: readonly string[] = ['read_file', 'list_dir', 'stat'];
 export interface Statement {
   readonly input: CommandInput;
   stderr: string;
-  /** Of the last substitution. */
+  /** Exit code of the last substitution. */
   exitCode: number;
-  /** Its words reach nobody but a reader, who wants to see hidden files too. */
+  /** The statement's words reach nobody but a reader, who wants to see hidden files too. */
   readonly isShown: boolean;
 }
 

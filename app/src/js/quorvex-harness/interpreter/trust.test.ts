@@ -22,7 +22,7 @@ test.each([
   ['wc -l src/* | tail -n 1; touch later', 'the total of wc: not supported, left out', 0, true],
   ['for i in 1 2 3; do sort -f f; done; touch later', 'sort -f: not supported, left out', 0, true],
   ['date 2> /dev/null; echo "$(date)" | head; touch later', 'date: command not supported', 0, true],
-  // What he sees for himself is not said.
+  // What a reader sees for himself is not said.
   ['ls -la; wc -l src/*; rg --heading x src; touch later', '', 0, true],
   // A script that has got such an answer changes nothing any more.
   ['x=$(ls -t); touch later', 'ls -t: not supported, so later was left as it is', 2, false],

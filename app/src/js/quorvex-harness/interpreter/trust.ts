@@ -36,7 +36,7 @@ export class Trust {
   private audience: Audience = 'reader';
   /** A failure here is an answer that the script asks for, so `set -e` lets it pass. */
   isTesting = false;
-  /** More than what a reader is told goes by that answer. */
+  /** The running condition decides more than what a reader is told. */
   private testDecides = false;
   private readsStatus = false;
   /** The script changes no file, so it does no harm that an answer is more convenient than the real one. */
@@ -193,7 +193,7 @@ export class Trust {
     return {
       ...outcome,
       exitCode: isIncomplete ? reason.exitCode : outcome.exitCode,
-      // They come first, so that no limit cuts them off.
+      // The notices come first, so that no limit cuts them off.
       stderr: joinLines(untold.map(([, notice]) => notice)) + stderr,
     };
   }

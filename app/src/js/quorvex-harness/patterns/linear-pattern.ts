@@ -8,7 +8,7 @@ import { checkSearchTime, notePatternWork, STEPS_PER_CHECK } from './work.ts';
 /** 32 MB of memory for one text. */
 const MAX_MARKS = 2 ** 28;
 
-/** For one search in one text: well below 100 ms. */
+/** The most steps of one search in one text: well below 100 ms. */
 const MAX_STEPS = 2_000_000;
 
 /** A choice that can't be marked is what runs away, and the first such search runs before the engine has optimised it. */
@@ -30,7 +30,7 @@ export class LinearPattern {
   /** How many steps may be taken until the next look at the clock. */
   private checkAt = 0;
   private endsAt = 0;
-  /** The pattern's own, then one for each look inside the other. */
+  /** The retries of the pattern itself, then those of each look inside the other. */
   private readonly retries: RetryStack[] = [];
   private depth = 0;
   private text = '';

@@ -42,7 +42,7 @@ const MAX_INSTRUCTIONS = 20_000;
 export class PatternProgram {
   readonly instructions: Instruction[] = [];
   splitCount = 0;
-  /** Two for each group, then one for the start of each optional round. */
+  /** Two slots for each group, then one for the start of each optional round. */
   slotCount: number;
   /** Whether a match can begin with a character; `undefined` when it may consist of none at all. */
   readonly canBegin: CharacterTest | undefined;
@@ -208,7 +208,7 @@ export class PatternProgram {
   }
 }
 
-/** The same test, but each character is looked up only once. */
+/** Remembers the answers of a test, so that each character is looked up only once. */
 function remembering(test: CharacterTest): CharacterTest {
   const ascii: (boolean | undefined)[] = new Array(128).fill(undefined);
   const others = new Map<number, boolean>();

@@ -151,13 +151,13 @@ export function widthOf(node: PatternNode): number {
 
 /** How the work of a backtracking engine may grow with the length of the text. */
 export interface PatternGrowth {
-  /** It can double with every character. */
+  /** The work can double with every character. */
   doubles: boolean;
-  /** Otherwise it grows with this power of the length, */
+  /** Work that doesn't double grows with this power of the length, times `ways`, times `steps`. */
   power: number;
-  /** times the ways through the alternatives and short repetitions, */
+  /** The ways through the alternatives and short repetitions. */
   ways: number;
-  /** times the steps on one way, long repetitions aside. A way can't take more steps than the text has characters. */
+  /** The steps on one way, long repetitions aside. A way can't take more steps than the text has characters. */
   steps: number;
   /** The pattern has alternatives. */
   chooses: boolean;
@@ -166,10 +166,13 @@ export interface PatternGrowth {
 /** The engine compares plain characters several at once. */
 const STEPS_PER_CHARACTER = 1 / 8;
 
-/** A set of all alphabets is that slow. */
+/** The engine takes this many steps for a character of a set of all alphabets. */
 const STEPS_PER_ALPHABETS = 10;
 
-/** With each such set in a row the engine takes twice as long to compile the pattern. Those in looks count less. */
+/**
+ * With each set of all alphabets in a row the engine takes twice as long to compile the pattern. Those in looks count
+ * less.
+ */
 const MAX_ALPHABETS = 4;
 const ALPHABETS_IN_LOOK = 1 / 8;
 

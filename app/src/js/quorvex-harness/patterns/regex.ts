@@ -49,11 +49,11 @@ export function compilePattern(source: string, options: PatternOptions = {}): Pa
 }
 
 /**
- * The same pattern in Unicode mode, for texts with characters of two units: replacing half of one would damage the
+ * Compiles a pattern in Unicode mode, for texts with characters of two units: replacing half of one would damage the
  * text. Its words are those of every alphabet. `undefined` when that mode refuses the pattern.
  */
 function compileByCharacter(source: string, flags: string, longest?: boolean): Expression | undefined {
-  // It wants every literal brace and bracket escaped, and nothing that needs no escape.
+  // Unicode mode wants every literal brace and bracket escaped, and nothing that needs no escape.
   const strict = source.replace(/\\[\s\S]|\[(?:\\[\s\S]|[^\]\\])*\]|\{\d+(?:,\d*)?\}|[{}\]]/g, (token) =>
     token.length === 1 ? `\\${token}` : widenWords(dropNeedlessEscapes(token)),
   );
@@ -71,7 +71,7 @@ const WORD = `[${WORD_MEMBERS}]`;
 const WORD_ESCAPES: Readonly<Record<string, string>> = {
   '\\w': WORD,
   '\\W': `[^${WORD_MEMBERS}]`,
-  // Without alternatives, which would send the whole pattern the slower way.
+  // The two boundaries are written without alternatives, which would send the whole pattern the slower way.
   '\\b': `(?!(?<=${WORD})${WORD})(?!(?<!${WORD})(?!${WORD}))`,
   '\\B': `(?!(?<=${WORD})(?!${WORD}))(?!(?<!${WORD})${WORD})`,
 };

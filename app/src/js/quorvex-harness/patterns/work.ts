@@ -5,7 +5,7 @@ import { ShellError } from '../results.ts';
  * text: a short line may cost a million steps. All runs share the one thread, and so this count.
  */
 
-/** A few milliseconds. */
+/** This many steps take a few milliseconds. */
 const STEPS_PER_PAUSE = 200_000;
 
 let steps = 0;

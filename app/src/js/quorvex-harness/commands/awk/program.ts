@@ -133,7 +133,8 @@ export function awkCompileAction(action: string): LineAction {
   if (list === '') return ({ line }) => line;
   const values = readPrintList(list);
   return (line) => {
-    // Not by `join`: a text that hostile lists make huge must not be laid out in memory before it is refused.
+    // The line isn't made by `join`: a text that hostile lists make huge must not be laid out in memory before it is
+    // refused.
     let text = '';
     for (const value of values) text += value(line);
     return text;

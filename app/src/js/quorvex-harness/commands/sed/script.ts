@@ -8,7 +8,7 @@ export type Address =
 
 interface Addressed {
   readonly addr1?: Address;
-  /** Its presence makes a range. */
+  /** A second address makes a range. */
   readonly addr2?: Address;
 }
 
