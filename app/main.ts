@@ -38,7 +38,7 @@ const REOPEN_WAIT = Object.freeze({ maxAttempts: 3, baseDelayMs: 100, maxDelayMs
 let platform: HostPlatform;
 let launch: Launch;
 let cleanupDone = false;
-/** Until then a helper on this machine is somebody else's, which the cleanup would end by its name. */
+/** Until this is set, a helper on this machine is somebody else's, which the cleanup would end by its name. */
 let ownsHelperPort = false;
 let reopening = false;
 let closingMark = '';

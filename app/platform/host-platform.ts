@@ -87,7 +87,9 @@ export interface HostMenuItem {
 
 interface HostMenus {
   buildFromTemplate(items: HostMenuItem[]): object;
-  /** Its keys work in every window, also where no menu shows. Without this call the framework sets up its own. */
+  /**
+   * The menu's keys work in every window, also where no menu shows. Without this call the framework sets up its own.
+   */
   setApplicationMenu(menu: object | null): void;
 }
 

@@ -20,7 +20,7 @@ let home: string;
 /** Where the search path leads. */
 let program: string;
 
-/** One that the developer's machine has in a common place would be found there. */
+/** A program that the developer's machine has in a common place would be found there. */
 const isMachineClean = !['/usr/local/bin/claude', '/usr/bin/claude'].some((path) => existsSync(path));
 
 beforeEach(() => {

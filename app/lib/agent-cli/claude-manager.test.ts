@@ -180,7 +180,7 @@ test('a download with another checksum waits for the word of the user', async ()
   await expect(acceptChecksumMismatch()).rejects.toThrow(nothingPending);
 
   const install = changeCliFolder('claude', () => downloadClaudeBinary());
-  // Its mismatch is still to come: nobody has seen it yet.
+  // The install's mismatch is still to come: nobody has seen it yet.
   await expect(acceptChecksumMismatch()).rejects.toThrow(nothingPending);
   await expect(install).rejects.toThrow();
   rmSync(`${program}.tmp`);

@@ -4,7 +4,7 @@ import { errorMessage } from '../../src/js/core/errors.ts';
 import { killProcessTree } from '../system/process-utils.ts';
 
 export interface CommandOutcome {
-  /** It ran to its end, in time and with status 0. */
+  /** The command ran to its end, in time and with status 0. */
   ok: boolean;
   stdout: string;
   stderr: string;
@@ -43,7 +43,7 @@ export async function runCommand(
       ? spawn(parts.map((part) => `"${part}"`).join(' '), { ...options, shell: true })
       : spawn(file, args, options);
     const outcome = awaitOutcome(child, parts.join(' '), timeoutMs);
-    // It may end without reading its input.
+    // The command may end without reading its input.
     child.stdin.on('error', () => {}).end(input);
     return await outcome;
   } catch (error) {

@@ -162,7 +162,7 @@ async function fetchProgram(
   return program;
 }
 
-/** Also after a power cut that follows at once: its content is on the disk before it gets its name. */
+/** The program runs even after a power cut that follows at once: its content is on the disk before it gets its name. */
 async function makeRunnable(program: string): Promise<void> {
   const file = await open(program, 'r+');
   try {

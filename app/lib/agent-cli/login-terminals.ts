@@ -101,7 +101,7 @@ async function openOnLinux(login: Login): Promise<boolean> {
       await starts(terminal, ['-e', program]);
       return true;
     } catch {
-      // Not on this system; the next one may be.
+      // This terminal isn't on the system; the next one may be.
     }
   }
   return false;

@@ -110,7 +110,7 @@ export async function seedCachedBinaryFromBundled({ force = false } = {}): Promi
       console.warn('Failed to clear cached Helper binary etag:', errorMessage(error));
     });
     try {
-      // Not the name of a download, which may be under way.
+      // The copy doesn't take the name of a download, which may be under way.
       await replaceFileFromBundled(bundled, cached, `${cached}.seed`);
       console.log('Seeded cached Helper binary from bundled binary:', bundled, '->', cached);
       return cached;
@@ -146,7 +146,7 @@ async function filesMatch(a: string, b: string): Promise<boolean> {
     if ((await stat(a)).size !== (await stat(b)).size) return false;
     return (await readFile(a)).equals(await readFile(b));
   } catch {
-    return false; // One that can't be read is replaced.
+    return false; // A file that can't be read is replaced.
   }
 }
 
@@ -249,7 +249,9 @@ async function digestOf(path: string): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Only while no helper runs. After a crash in between the cached copy has no ETag, and is known by its digest. */
+/**
+ * Called only while no helper runs. After a crash in between the cached copy has no ETag, and is known by its digest.
+ */
 async function installDownload(cached: string): Promise<void> {
   const download = downloadOf(cached);
   const etag = await readCachedEtag(download);

@@ -130,7 +130,8 @@ export function startHelperServer({ onPortTaken = () => {} } = {}): Promise<Chil
 /** Whoever answers on the port is handed the local token and the account key, so nothing starts beside a stranger. */
 async function isKeptFromPort(): Promise<boolean> {
   if (!(await isPortTaken(helperServerPort))) return false;
-  // It may be a helper of ours that outlived a crash. Where the system lacks a tool, the port check doesn't see it.
+  // The stranger may be a helper of ours that outlived a crash. Where the system lacks a tool, the port check doesn't
+  // see it.
   await killAllManagedHelperProcesses(getCachedBinaryPath());
   for (const deadline = Date.now() + timing.killGraceMs; Date.now() < deadline; await delay(PORT_POLL_MS)) {
     if (!(await isPortTaken(helperServerPort))) return false;
@@ -235,7 +236,7 @@ function attachHelperServerLifecycle(child: ChildProcess): void {
     console.error('Failed to start Helper server:', error);
     if (child.pid === undefined) clearHelperServerIfCurrent(child);
   });
-  // Not 'close': that waits until every side process which inherited the output has ended as well.
+  // The event is 'exit', since 'close' waits until every side process which inherited the output has ended as well.
   child.once('exit', (code, signal) => {
     const unexpected = clearHelperServerIfCurrent(child) && !intentionallyStoppedProcesses.has(child);
     const message = `Helper server exited with code ${code}`;
@@ -405,7 +406,7 @@ async function stopHelperServerForRecovery(): Promise<void> {
   clearHelperServerIfCurrent(child);
 }
 
-/** One that takes too long is killed. */
+/** Waits for a process to end, and kills one that takes too long. */
 async function waitForProcessClose(child: ChildProcess): Promise<void> {
   if (await endsWithin(child, timing.stopGraceMs)) return;
   child.kill('SIGKILL');

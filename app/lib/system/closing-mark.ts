@@ -6,7 +6,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '../../src/js/core/errors.ts';
 
-/** More than page, files and helper are given together. */
+/** More time than page, files and helper are given together to close. */
 const CLOSING_LIMIT_MS = 20_000;
 const LOCK_POLL_MS = 100;
 

@@ -50,6 +50,6 @@ export async function settleProgram(program: string): Promise<void> {
     if (existsSync(program)) await rm(former, { force: true });
     else if (existsSync(former)) await moveFile(former, program);
   } catch (error) {
-    console.warn('Failed to settle a former program:', errorMessage(error)); // It may run to this day.
+    console.warn('Failed to settle a former program:', errorMessage(error)); // The former program may still run.
   }
 }

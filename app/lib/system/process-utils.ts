@@ -164,7 +164,7 @@ export async function identifyProcess(pid: number): Promise<string | null> {
   }
 }
 
-/** The same for the exit of the host, which can't wait for anything asynchronous. */
+/** Ends a process while the host exits, which can't wait for anything asynchronous. */
 export function endProcessNow(child: ChildProcess): void {
   if (process.platform !== 'win32') child.kill('SIGTERM');
   else spawnSync('taskkill', treeKillArgs(child), { stdio: 'ignore', windowsHide: true });

@@ -39,7 +39,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
 
   // A link stays a link: the file that it names is the one to replace.
   const target = await followLinks(path);
-  // Not made from the file's own name, which may already be as long as a name can be.
+  // The temporary name isn't made from the file's own, which may already be as long as a name can be.
   const temporary = join(dirname(target), `.${randomUUID()}.tmp`);
   const wantedMode = mode ?? present?.mode;
   try {

@@ -20,7 +20,7 @@ export interface RequestRule {
   redirectStatuses?: readonly number[];
   /** How many redirects in a row are followed. */
   maxRedirects?: number;
-  /** Only 200 unless given. */
+  /** Which statuses count as success; only 200 unless given. */
   accepts?: (status: number) => boolean;
   /** Silence after which the request is given up, from the look-up of the name to the last byte. None unless given. */
   idleTimeoutMs?: number;

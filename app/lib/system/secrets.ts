@@ -80,7 +80,10 @@ async function loadForChange(): Promise<Map<string, string>> {
   return stored;
 }
 
-/** Another login or a restored backup: what the old key may still open is not destroyed, nor is an earlier such file. */
+/**
+ * Keeps a file that this key can't open, after another login or from a restored backup: the old key may still open it.
+ * An earlier such file stays too.
+ */
 async function setAside(): Promise<void> {
   try {
     await rename(secretsPath, `${secretsPath}.unopened-${randomUUID()}`);

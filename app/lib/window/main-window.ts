@@ -55,7 +55,7 @@ let recoveryPending = false;
 let pageIsGone = false;
 /** The running load of the remote page, until its script has called the host. */
 let awaitedPage: AwaitedPage | null = null;
-/** While the remote page owes its document or, once that has come from `address`, the first call of its script. */
+/** Set while the remote page owes its document or, once that has come from `address`, the first call of its script. */
 let patience: { timer: NodeJS.Timeout; address?: string } | null = null;
 
 export function init(options: { platform: HostPlatform; launch: Launch }): void {
@@ -97,7 +97,7 @@ export function sendToPage<Channel extends keyof BridgeEvents>(
   tellPage(mainWindow, channel, payload);
 }
 
-/** Only the main frame of the main window, and only while it shows our own page. */
+/** Trusts only the main frame of the main window, and only while it shows our own page. */
 export function isTrustedCaller({ senderFrame }: HostIpcEvent): boolean {
   const mainFrame = getMainWindow()?.webContents.mainFrame;
   return senderFrame !== null && senderFrame === mainFrame && mayUseBridge(senderFrame.url, places);
@@ -366,7 +366,7 @@ export function scheduleRendererRecovery(reason: string): void {
     } finally {
       recoveryPending = false;
     }
-    // It has died once more while it came back, and no further failure will follow that could bring it.
+    // The page has died once more while it came back, and no further failure will follow that could bring it.
     if (pageIsGone) scheduleRendererRecovery('render-process-gone:while-loading');
   }, RECOVERY_DELAY_MS);
 }

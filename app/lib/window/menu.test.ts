@@ -14,7 +14,7 @@ test.each(['win32', 'linux', 'darwin'])(
     );
     for (const role of ['reload', 'forceReload', 'viewMenu', 'toggleDevTools'])
       expect(roles).not.toContain(role);
-    // These close the window, with which the application ends outside macOS.
+    // The roles of these menus close the window, with which the application ends outside macOS.
     for (const role of ['fileMenu', 'windowMenu']) expect(roles.includes(role)).toBe(platform === 'darwin');
     expect(rolesOf(composeMenu(platform, { allowsDevTools: true }))).toContain('toggleDevTools');
   },

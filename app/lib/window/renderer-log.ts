@@ -59,7 +59,7 @@ export function formatLogLine({ level, message, line, sourceId }: ConsoleMessage
     .split(/[\\/](?!\[redacted\]$)/)
     .at(-1);
   const place = sourceId ? ` (${fileName}:${line})` : '';
-  // In this order: a key that was cut in two would not be found.
+  // Keys are taken out before the text is cut: half a key would not be found.
   const text = forLog(message).slice(0, MAX_MESSAGE_LENGTH);
   return `${now.toISOString()} [${LEVEL_NAMES[level] ?? level}] ${text}${place}\n`;
 }

@@ -76,7 +76,7 @@ export class ChromiumApp extends EventEmitter implements HostApp {
   /** The browser starts while the host brings up its helper, so that the window then opens at once. */
   async whenReady(): Promise<void> {
     this.started = this.#startBrowser().catch((error: Error) => {
-      if (this.#quitting) return; // It was ended in the middle of its start.
+      if (this.#quitting) return; // The browser was ended in the middle of its start.
       console.error(error.message);
       process.exitCode = 1;
       this.quit();

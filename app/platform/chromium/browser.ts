@@ -61,14 +61,17 @@ const IS_ROOT = process.getuid?.() === 0;
 /** The sandbox can't start for root; the second switch keeps the browser from saying so in the window. */
 const AS_ROOT = ['--no-sandbox', '--test-type'];
 
-/** Such a machine has no graphics card as a rule, and the browser draws 3D without one only when it is told to. */
+/**
+ * A machine without a display has no graphics card as a rule, and the browser draws 3D without one only when it is told
+ * to.
+ */
 const OFF_SCREEN = ['--headless=new', '--enable-unsafe-swiftshader'];
 
 const END_GRACE_MS = 3000;
 
 export interface BrowserOptions {
   executable: string;
-  /** Its profile; one browser at a time uses it. */
+  /** The browser's profile; one browser at a time uses it. */
   profile: string;
   /** Off-screen: for machines without a display and for tests. */
   headless: boolean;
@@ -158,7 +161,10 @@ export class Browser {
     }
   }
 
-  /** Its document waits for `releaseDocuments`: a file may otherwise be there before the host hears of the window. */
+  /**
+   * Opens a window, whose document waits for `releaseDocuments`: a file may otherwise be there before the host hears of
+   * the window.
+   */
   async openWindow({ url, width, height }: WindowPlace): Promise<OpenedWindow> {
     await this.session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     const opening = new Promise<OpenedWindow>((resolve) => this.#expected.push(resolve));

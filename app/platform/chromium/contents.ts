@@ -37,7 +37,7 @@ const BLANK_PAGE_LIMIT_MS = 20_000;
 /** A load that the host started and that has not ended yet. */
 interface Load {
   url: string;
-  /** Until then, what loads is the document before it. */
+  /** False while what loads is still the document before it. */
   arrived: boolean;
   resolve(): void;
   reject(reason: Error): void;
@@ -145,7 +145,7 @@ export class Contents extends EventEmitter implements HostWebContents {
 
   async closeUnasked(): Promise<void> {
     const [browser, opened] = await Promise.all([this.#surroundings.browser, this.opened]);
-    // It may have closed meanwhile.
+    // The window may have closed meanwhile.
     if (opened)
       await browser.session.send('Target.closeTarget', { targetId: opened.targetId }).catch(() => {});
   }
@@ -198,7 +198,8 @@ export class Contents extends EventEmitter implements HostWebContents {
     });
     void browser.ended.then(() => this.destroy());
 
-    // They are asked for before the page is, but no page waits for a browser that is slow to clear its caches, or fails.
+    // These jobs are asked for before the page is, but no page waits for a browser that is slow to clear its caches, or
+    // fails.
     for (const job of this.#atOpening) job(opened).catch(() => {});
     let survived = await this.#survives(this.#setUp(browser, opened));
     while (!survived) {

@@ -10,7 +10,10 @@ import { ChromiumWindow } from './window.ts';
 export interface DialogOptions {
   /** No dialog can be seen: nobody is asked. */
   headless: () => boolean;
-  /** Only then it is known whether a dialog can be seen, and nothing of the start covers a question on the terminal. */
+  /**
+   * Only once the browser has started it is known whether a dialog can be seen, and nothing of the start covers a
+   * question on the terminal.
+   */
   browserStarted: () => Promise<void>;
   /** The answers of a test, given at once: the label of a button, the path of a folder. */
   answers: { button?: string; folder?: string } | null;

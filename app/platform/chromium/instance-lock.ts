@@ -49,7 +49,7 @@ export function takeInstanceLock(folder: string, onSecondInstance: () => void): 
     try {
       if (holderPid) process.kill(holderPid, WAKE_SIGNAL);
     } catch {
-      // It has just ended; whoever asks again gets the lock.
+      // The holder has just ended; whoever asks again gets the lock.
     }
     return false;
   }

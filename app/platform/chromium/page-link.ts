@@ -23,7 +23,7 @@ export interface PageLinkOptions {
 
 /** Where the scripts of one document run. */
 interface ScriptContext {
-  /** Its plain id is given again in the next page's process. */
+  /** The context's plain id is given again in the next page's process. */
   uniqueId: string;
   origin: string;
   frame: Frame;

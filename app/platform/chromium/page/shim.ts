@@ -91,7 +91,9 @@ function watchWindow(tell: (message: PageMessage) => void): void {
   document.addEventListener('visibilitychange', () => tell({ kind: 'window-changed' }));
 }
 
-/** They close or reload the page. A window of the framework has only the keys of the application's menu. */
+/**
+ * The browser's keys close or reload the page. A window of the framework has only the keys of the application's menu.
+ */
 function withholdBrowserKeys(): void {
   addEventListener('keydown', (event) => {
     const key = event.key.toLowerCase();

@@ -159,7 +159,7 @@ export class ComposerFooter implements ComposerFooterApi {
       list.retired ??
       find(preferred) ??
       list.offered[0];
-    // While the route isn't known, this may be the wrong list.
+    // The list may be the wrong one while the route isn't known.
     if (choice && accountOnScreen(hub).choices)
       hub.updateModelSelection({ provider: choice.provider, model: choice.value });
     this.refreshReasoningOptions();

@@ -54,7 +54,7 @@ export const composerImages: ComposerImageOperations & ThisType<Hub> = {
       );
       return;
     }
-    // Another batch may have come in meanwhile.
+    // Another batch of images may have come in meanwhile.
     const images = [...this.getComposerImages(chatId), ...added].slice(0, MAX_COMPOSER_IMAGES);
     if (added.length > 0 && this.store.getChatById(chatId)) setComposerImages(this, chatId, images);
   },

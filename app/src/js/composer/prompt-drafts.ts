@@ -63,7 +63,7 @@ export function joinPrompts(...texts: string[]): string {
 /** What waited in the chat's queue when the application ended comes back, before what the user has begun since. */
 function takeBackUnsentPrompts(hub: Hub, chat: Chat): void {
   const { id, unsentPrompts } = chat;
-  // Those of this run wait on.
+  // Prompts that were queued in this run wait on.
   if (!unsentPrompts || hub.messageQueues.has(id)) return;
   hub.promptStash.set(id, joinPrompts(...unsentPrompts, hub.promptStash.get(id) ?? ''));
   hub.savePromptStash();

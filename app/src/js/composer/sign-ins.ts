@@ -8,7 +8,7 @@ import type { ProviderId } from '../core/records.ts';
 /** The helper only adds the plan's name; the list doesn't wait long for that. */
 const ACCOUNT_STATUS_TIMEOUT_MS = 3000;
 
-/** Not the bare word "login": the text of a check that timed out names the command `login status`. */
+/** The bare word "login" isn't enough: the text of a check that timed out names the command `login status`. */
 const SIGNED_OUT =
   /not (logged|signed) in|(logged|signed) out|(run|please) \S*\s?(log|sign) ?in|invalid api key|authentication_error|unauthorized|token (has )?expired/i;
 

@@ -36,7 +36,7 @@ export interface Account {
   readonly choices: Readonly<AccountChoices> | null;
 }
 
-/** One that may be asked to pay. */
+/** An account that may be asked to pay. */
 export interface KnownAccount extends Account {
   readonly choices: Readonly<AccountChoices>;
 }

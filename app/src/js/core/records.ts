@@ -50,7 +50,7 @@ export interface ProviderSession {
 }
 
 export interface Chat extends ProviderSession {
-  /** Also the `session_id` of the chat's turns. */
+  /** The id is also the `session_id` of the chat's turns. */
   id: string;
   title: string;
   /** Null while the chat is a stub whose file hasn't been read. */
@@ -374,7 +374,7 @@ export interface QuestionAnswerSummary {
   note: string;
 }
 
-/** Its three maps go by the text of a question. */
+/** The item's three maps go by the text of a question. */
 export interface AskQuestionItem extends TimelineBase {
   type: 'ask_question';
   sessionId: string;
@@ -440,7 +440,7 @@ export interface DiffLine {
   content?: string;
 }
 
-/** Both whole texts of one script edit, kept for "Rewind and Revert Changes". */
+/** The whole texts of a script before and after one edit, kept for "Rewind and Revert Changes". */
 export interface DiffRollbackEntry {
   messageId?: string;
   /** Counted from 0, steers included. Absent when the helper told none. */

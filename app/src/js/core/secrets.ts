@@ -52,7 +52,7 @@ export async function openSecrets(onNotStored: () => void): Promise<SecretsApi> 
     get: (name) => secrets.get(name) ?? '',
     set(name, value) {
       if ((secrets.get(name) ?? '') === value && !notStored.has(name)) return;
-      // Otherwise the next start would bring the earlier account back.
+      // A key that an earlier installation left would bring the earlier account back at the next start.
       if (name === ACCOUNT_KEY) remove(KEYS.apiKey);
       void keep(name, value).then(() => notStored.has(name) && onNotStored());
     },

@@ -22,7 +22,7 @@ beforeEach(() => {
   });
 });
 
-/** The other page has a storage of its own. */
+/** Changes to the other page, which has a storage of its own. */
 function switchPage(storage: Readonly<Record<string, string>>): Record<string, string> {
   const left = { ...localStorage };
   localStorage.clear();

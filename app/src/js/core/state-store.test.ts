@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Chat, Project } from './records.ts';
 import { StateStore } from './state-store.ts';
 
-// Only ids matter here.
+// The store looks at nothing but ids here.
 const chat = (id: string) => ({ id }) as Chat;
 const project = (id: string, ...chatIds: string[]) => ({ id, chats: chatIds.map(chat) }) as Project;
 const ids = (chats: readonly Chat[] | undefined) => chats?.map(({ id }) => id);

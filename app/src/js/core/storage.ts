@@ -6,7 +6,9 @@ import { parseJson } from './outside-values.ts';
 
 export const KEYS = Object.freeze({
   // identity and session
-  /** Only read: a key that an earlier installation left here moves into protected storage at start. */
+  /**
+   * The page only reads this one: a key that an earlier installation left here moves into protected storage at start.
+   */
   apiKey: 'quorvex_api_key',
   activeChat: 'quorvex_active_chat',
   activeProject: 'quorvex_active_project',
@@ -39,7 +41,7 @@ export const KEYS = Object.freeze({
   addMcpServer: 'quorvex_add_mcp_server',
   renderStyle: 'quorvex_render_style',
   mcpServers: 'quorvex_mcp_servers',
-  /** Only a prefix: ":" and an account id follow. */
+  /** The prefix of several names: ":" and an account id follow. */
   skills: 'quorvex_skills',
   skillsBuiltins: 'quorvex_skills_builtins',
   customPrompt: 'quorvex_custom_prompt',

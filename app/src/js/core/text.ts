@@ -17,7 +17,7 @@ export function counted(count: number, one: string, several: string): string {
 export function truncateMiddle(text: string, maxLength = 40): string {
   if (!text || text.length <= maxLength) return text;
   const half = Math.max(0, Math.floor((maxLength - 3) / 2));
-  // Not the second half of a character.
+  // The end must not begin with the second half of a character.
   const end = text.slice(text.length - half).replace(/^[\uDC00-\uDFFF]/, '');
   return `${cutText(text, half)}...${end}`;
 }

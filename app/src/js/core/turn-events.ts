@@ -7,11 +7,11 @@ export type TurnEndReason =
   /** By the user, whether or not the helper has confirmed it. */
   | 'stopped'
   | 'error'
-  /** It never left: there was no connection, or its runtime could not be set up. */
+  /** The turn never left: there was no connection, or its runtime could not be set up. */
   | 'unsent'
   /** The connection was lost while it ran. Told when the next one opens. */
   | 'disconnected'
-  /** Its chat is about to be deleted. */
+  /** The turn's chat is about to be deleted. */
   | 'deleted';
 
 export interface TurnEnded {

@@ -47,7 +47,7 @@ function normalizeEtag(content: string): string {
 /** Whether the saved ETag describes another file than the helper that answered with `health`. */
 function isEtagStale(etag: string, health: object): boolean {
   if (!etag) return false;
-  // Too old to report its digest, so older than any released one.
+  // A helper that doesn't report its digest is older than any released one.
   if (!('executable_md5' in health)) return true;
   const digest = String(health.executable_md5).toLowerCase();
   return MD5.test(etag) && MD5.test(digest) && etag !== digest;

@@ -78,7 +78,7 @@ beforeEach(async () => {
   );
   const hub = {
     store,
-    // Not this machine: nobody is asked for a token.
+    // The helper isn't on this machine, so nobody is asked for a token.
     wsUrl: 'ws://helper.example/ws',
     prewarmedChatIds: new Set(['chat-1']),
     aiProviderAnalytics: { emit },

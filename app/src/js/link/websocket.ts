@@ -222,7 +222,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     const sender = hub.messageSender;
     const abandoned = this.chatsWithSentTurns();
     if (abandoned.length > 0) this.log('ws_clear_processing', { count: abandoned.length });
-    // These end first: the user has asked for it, and needs no word on the connection.
+    // Turns that the user has stopped end first, and need no word on the connection.
     const stoppedChats = sender.resetStopStateForReconnect();
     for (const chatId of abandoned) sender.abandonTurn(chatId, 'disconnected');
     if (hub.isPlaytestActive()) {

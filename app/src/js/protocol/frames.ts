@@ -68,7 +68,7 @@ export interface SessionFields {
   /** Null clears the stored thread. */
   codex_thread_id?: string | null;
   has_history?: boolean;
-  /** Only after a Codex compact. */
+  /** Set only after a Codex compact. */
   context_reset?: boolean;
 }
 
@@ -283,7 +283,7 @@ interface ScriptDiffFrame extends ChatFrame {
   localPath?: string;
   isFileSync?: boolean;
   scriptType?: ScriptType;
-  /** Both are whole files; the original of a new one is empty. */
+  /** Both contents are whole files; the original of a new one is empty. */
   originalContent: string;
   editedContent: string;
   diff: DiffLine[];
@@ -524,7 +524,7 @@ export interface HarnessFsResults {
 interface HarnessFsResponseBase {
   type: 'quorvex_harness_fs_response';
   fs_request_id: string;
-  /** Not empty: the operation failed, and the fields of its result are missing. */
+  /** When this isn't empty, the operation failed, and the fields of its result are missing. */
   error?: string;
 }
 
@@ -705,7 +705,7 @@ interface SetAddQuorvexMcpServerFrame {
   api_key: string;
 }
 
-/** Only what differs from the style's defaults: all off for "clean", all on for the others. */
+/** Holds only what differs from the style's defaults: all off for "clean", all on for the others. */
 export interface RenderStyle {
   style: 'standard' | 'ultrabright' | 'clean';
   lighting?: 'bright' | 'pristine' | 'studio' | 'soft' | 'rim' | 'flat';
@@ -721,14 +721,14 @@ export interface SetRenderStyleFrame {
   render_style: RenderStyle;
 }
 
-/** Only to a helper that has answered the question for Obsidian vaults. */
+/** Sent only to a helper that has answered the question for Obsidian vaults. */
 export interface SetMcpServersFrame {
   type: 'set_mcp_servers';
   /** The whole list, 0 to 20. */
   mcp_servers: McpServer[];
 }
 
-/** Only to a helper whose features list `skills_v1`. */
+/** Sent only to a helper whose features list `skills_v1`. */
 export interface SetSkillsFrame {
   type: 'set_skills';
   /** The whole list, by `slug`. */

@@ -22,7 +22,7 @@ export interface LoadOptions {
 /** A switch of the user. */
 interface Choice {
   value: boolean;
-  /** Its place among the user's switches; null for a route that leaves Auto Playtest as it is. */
+  /** The choice's place among the user's switches; null for a route that leaves Auto Playtest as it is. */
   number: number | null;
 }
 

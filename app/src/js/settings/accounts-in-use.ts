@@ -6,7 +6,7 @@ import { isKeyRefused, validateApiKeyAtStartup } from '../setup/sign-in/api-vali
 import type { AccountBalanceCounter } from './account-balance.ts';
 import { AccountSync, type LoadOptions } from './account-sync.ts';
 
-/** So long a turn waits for the choices of an account that was never seen. */
+/** A turn waits this long for the choices of an account that was never seen. */
 const CHOICES_WAIT_MS = 8000;
 const ASK_AGAIN_MS = 1000;
 

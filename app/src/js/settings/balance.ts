@@ -14,7 +14,7 @@ const DEFAULT_LIMIT = 500;
 const CRITICAL_SHARE = 10;
 const WARNING_SHARE = 25;
 
-/** What is known when a payload comes. */
+/** What is known of the account when a balance comes. */
 export interface BalanceContext {
   managedRoute: boolean;
   balance: AccountBalance | null;

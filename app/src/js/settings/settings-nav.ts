@@ -57,7 +57,7 @@ export class SettingsNav implements SettingsNavApi {
     const shown = panels.find(({ dataset }) => dataset.settingsPanel === id) ?? panels[0];
     if (!shown) return;
     this.activeSection = shown.dataset.settingsPanel ?? FIRST_SECTION;
-    // Its dropdowns are those of the composer.
+    // The settings' dropdowns are those of the composer.
     this.hub.closeComposerDropdowns();
     for (const panel of panels) panel.classList.toggle('is-active', panel === shown);
     for (const item of this.all('.settings-nav-item')) {

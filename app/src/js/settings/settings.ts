@@ -78,7 +78,7 @@ export class Settings implements SettingsApi {
     this.openMcpServersPanel();
     void updatePluginStatus();
     void this.hub.skillsManager.openPanel({ keepEdits: this.keepsEdits });
-    // By then the page has turned to its first section, where the field is.
+    // A moment later the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());
     await Promise.all([this.fillTransparency(), this.updateAdvancedInputAction()]);
   }

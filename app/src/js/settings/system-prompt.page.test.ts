@@ -29,7 +29,7 @@ test.each(['new', ''])(
     expect((await start(document)).hub.customPrompt).toBe(prompt);
     expect(document).toEqual({ customPrompt: prompt });
 
-    // From then on the durable copy wins again.
+    // After the first start the durable copy wins again.
     document.customPrompt = 'newer';
     expect((await start(document)).hub.customPrompt).toBe('newer');
   },

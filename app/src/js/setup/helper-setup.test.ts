@@ -81,7 +81,8 @@ test.each([
   await vi.advanceTimersByTimeAsync((reports + 1) * REPORT_EVERY_MS);
   expect(ended).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(REPORT_EVERY_MS);
-  // Neither a broken stream, which is asked for again, nor a helper out of reach, whose work the host takes over.
+  // The answer tells neither of a broken stream, which is asked for again, nor of a helper out of reach, whose work the
+  // host takes over.
   expect(ended).toHaveBeenCalledWith({
     success: false,
     timedOut: true,

@@ -57,7 +57,7 @@ export class SetupFlow implements SetupSteps {
     this.advancedInput = new AdvancedInputStep(hub, this);
 
     if (!hub.apiKey) this.stage.wait();
-    // One that a reload or a crash has left holds the account key.
+    // A bootstrap file that a reload or a crash has left holds the account key.
     void removeBootstrapFile();
   }
 

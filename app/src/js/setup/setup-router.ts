@@ -26,7 +26,7 @@ import {
 } from './onboarding-flags.ts';
 import type { SetupSteps } from './setup-steps.ts';
 
-/** So long after an answer that the account owes is it asked again. */
+/** An answer that the account owes is asked for again after this time. */
 const ACCOUNT_RETRY_MS = 3000;
 
 export class SetupRouter {

@@ -55,7 +55,7 @@ export class SetupStage {
     if (isNew) byId(screen).focus({ preventScroll: true });
   }
 
-  /** While the next screen isn't known yet. */
+  /** Shows the stage empty while the next screen isn't known yet. */
   wait(): void {
     this.turnTo(null);
     this.raise();

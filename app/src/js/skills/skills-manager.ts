@@ -258,7 +258,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     if (this.started) this.askServices();
   }
 
-  /** Also after a sign-in: a first start has no key to ask for the built-in skills with. */
+  /** Runs after a sign-in too: a first start has no key to ask for the built-in skills with. */
   private askServices(): void {
     void this.refreshBuiltins();
     void this.pullFromSite();

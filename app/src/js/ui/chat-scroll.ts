@@ -4,9 +4,9 @@
  */
 import { findById } from './dom.ts';
 
-/** So near its end the chat still counts as being there. */
+/** Scrolled this near to its end, the chat still counts as being there. */
 const SCROLL_PIN_THRESHOLD_PX = 120;
-/** So long after a scroll to the end its height may still turn out to be another. */
+/** For this many frames after a scroll to the end, the chat's height may still turn out to be another. */
 const SETTLE_FRAMES = 3;
 
 let trackedScroller: HTMLElement | null = null;

@@ -15,7 +15,7 @@ export function elementLifetime(element: Element): AbortSignal {
     observer.observe(document, { childList: true, subtree: true });
   }
   const known = lifetimes.get(element)?.signal;
-  // One that was put back begins anew.
+  // An element that was put back begins anew.
   if (known && !(known.aborted && element.isConnected)) return known;
   const lifetime = new AbortController();
   lifetimes.set(element, lifetime);

@@ -116,7 +116,7 @@ function outsideTextsAndComments(marked: string, change: (text: string) => strin
 
 const KEYWORD =
   /\b(?:local|function|end|if|then|else|elseif|for|while|do|repeat|until|return|break|in|and|or|not|true|false|nil|self)\b/g;
-/** Not the digits of a character reference. */
+/** Leaves out the digits of a character reference. */
 const NUMBER = /(?<!&#)\b\d+(?:\.\d+)?\b/g;
 
 /** For when the general highlighter can't help: simple colours on the escaped code. */

@@ -89,7 +89,7 @@ export function showDialog(
   if (isWaiting) waitingDialogs.set(modalId, callOff);
 }
 
-/** Not one of its buttons: a key that was meant for the text must decide nothing. */
+/** Focuses the dialog, not one of its buttons: a key that was meant for the text must decide nothing. */
 function focusPanel(modal: HTMLElement | null): void {
   const panel = modal?.querySelector<HTMLElement>('[aria-modal="true"]');
   if (!panel) return;

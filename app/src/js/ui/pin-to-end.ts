@@ -7,7 +7,7 @@ export function pinToEnd(box: Element): void {
     requestAnimationFrame(() => {
       const boxes = [...pending];
       pending.clear();
-      // One in a closed fold has no height yet; measuring it would lay out what nobody sees.
+      // A box in a closed fold has no height yet; measuring it would lay out what nobody sees.
       const shown = boxes.filter((each) => each.checkVisibility({ contentVisibilityAuto: true }));
       for (const each of shown) each.scrollTop = each.scrollHeight;
     });

@@ -36,7 +36,7 @@ const KEPT_TAGS = [
 /** Inside their list or table these need no end tag. */
 const SELF_ENDING_TAGS = ['p', 'li', 'thead', 'tbody', 'tr', 'th', 'td'];
 
-/** These carry code or another document, and go with their content; of any other element the text stays. */
+/** Tags that carry code or another document go with their content; of any other element the text stays. */
 const CODE_TAGS = ['script', 'style', 'iframe', 'frame', 'frameset', 'object', 'embed', 'applet', 'form'];
 
 const ALLOWED = {

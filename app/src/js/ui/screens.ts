@@ -20,7 +20,7 @@ export function isShown(id: ElementId): boolean {
   return screen !== null && !screen.classList.contains('hidden');
 }
 
-/** Also between two of its screens. */
+/** Whether the setup is on screen; it also is between two of its screens. */
 export function isSetupUp(): boolean {
   return document.body.classList.contains('is-onboarding');
 }

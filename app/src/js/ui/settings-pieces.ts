@@ -12,7 +12,7 @@ export interface Notice {
 }
 
 export interface ButtonOptions {
-  /** Its classes; a plain button unless given. */
+  /** The button's classes; it is a plain one unless given. */
   look?: string;
   /** Names it across drawings, so that it keeps the focus. */
   control?: string;

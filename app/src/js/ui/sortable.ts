@@ -35,7 +35,7 @@ export interface SortableOptions {
   /** On the item whose slot is the target, never on the dragged item. */
   overClass?: string;
   onDragStart?: (item: HTMLElement) => void;
-  /** Only for another slot. Must reorder the elements, or draw the list anew, before it returns. */
+  /** Called only for another slot. Must reorder the elements, or draw the list anew, before it returns. */
   onDrop?: (item: HTMLElement, oldIndex: number, newIndex: number) => void;
   /** Last, after every drag. */
   onDragEnd?: () => void;

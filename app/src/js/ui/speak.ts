@@ -1,7 +1,7 @@
 /** For a screen reader, what others see for themselves. */
 import { el, findById } from './dom.ts';
 
-/** It has been read out or queued by then. Whoever goes through the page must not meet it twice. */
+/** A spoken text has been read out or queued after this time. Whoever goes through the page must not meet it twice. */
 const KEPT_MS = 5000;
 
 /** Said in turn, after whatever is being read. Nothing while the chat isn't shown. */

@@ -16,7 +16,7 @@ import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
 import { wireRewind } from './wire-rewind.ts';
 
-// One for all tests: what is bound to the document stays for the life of the page.
+// One hub serves all tests: what is bound to the document stays for the life of the page.
 const hub = createTestHub({ chats: [createTestChat()] });
 const [send, stopInference] = [vi.fn(), vi.fn()];
 

@@ -10,7 +10,7 @@ import { createTestHub } from '../testing/test-hub.ts';
 import { byId, el, findById } from '../ui/dom.ts';
 import { wireComposer } from './wire-composer.ts';
 
-// One for all tests: what the composer binds to the document stays for the life of the page.
+// One hub serves all tests: what the composer binds to the document stays for the life of the page.
 const hub = createTestHub();
 const [send, stopInference, pickFiles] = [vi.fn(), vi.fn(), vi.fn()];
 

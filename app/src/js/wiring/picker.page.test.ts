@@ -12,7 +12,7 @@ import { wireComposer } from './wire-composer.ts';
 const OPUS = 'claude-opus-5-5[1m]';
 const STARS = 'quorvex_starred_models_v1';
 
-// One for all tests: what the composer binds to the document stays for the life of the page.
+// One hub serves all tests: what the composer binds to the document stays for the life of the page.
 const hub = createTestHub();
 const signedIn = async () => ({ authenticated: true });
 const getCliStatus = vi.fn(signedIn);

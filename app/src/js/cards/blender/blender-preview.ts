@@ -80,7 +80,7 @@ export function createBlenderPreviewElement(item: StoredPreview): HTMLElement {
   return shell.element;
 }
 
-/** It gets a viewer whenever half of it comes into view. */
+/** A preview gets a viewer whenever half of it comes into view. */
 function observeContainer(container: HTMLElement): void {
   visibility ??= new IntersectionObserver(
     (entries) => {

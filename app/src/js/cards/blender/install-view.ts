@@ -8,7 +8,7 @@ export interface InstallView {
   mode: 'determinate' | 'indeterminate' | 'done' | 'error';
   title: string;
   detail: string;
-  /** Only with a determinate bar. */
+  /** Set for a determinate bar only. */
   percent?: number;
 }
 

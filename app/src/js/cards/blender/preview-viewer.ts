@@ -9,7 +9,7 @@ import type { ModelScene } from './scene/model-scene.ts';
 import type { ViewerLibrary } from './scene/viewer-bundle.ts';
 import { loadViewerLibrary } from './viewer-library.ts';
 
-/** So the animation doesn't jump after the loop has rested. */
+/** The longest step of the animation, so that it doesn't jump after the loop has rested. */
 const MAX_STEP_SECONDS = 0.1;
 /** For a stage that has no size yet. */
 const DEFAULT_SIZE = { width: 480, height: 260 } as const;
@@ -262,7 +262,7 @@ export class PreviewViewer {
     this.scene = null;
     stage.replaceChildren();
     if (still) showStill(stage, still);
-    // Its place was taken before it had drawn, or its context is lost.
+    // The viewer's place was taken before it had drawn, or its context is lost.
     else if (container.isConnected && !showsStill(stage))
       setMessage(stage, 'Click to reload the 3D preview.');
   }

@@ -67,7 +67,7 @@ function acknowledgePlanReviewDecision(hub: Hub, chat: Chat): boolean {
     hub,
     { type: 'plan_mode_response', session_id: chat.id, action: 'approve', feedback: '' },
     chat,
-    // Both choices send the plan itself.
+    // No prompt for a refusal: both choices send the plan itself.
     '',
   );
 }
@@ -100,7 +100,7 @@ function startImplementationInCurrentThread(hub: Hub, chat: Chat, item: PlanRevi
   if (!acknowledgePlanReviewDecision(hub, chat)) return;
   clearWorkingStateForChat(hub, chat);
   finalizePlanReview(hub, chat, item, 'approved', 'Proceed with implementation in this thread.');
-  // It waits for a stop that is under way, whose confirmation would else end the new turn.
+  // The prompt waits for a stop that is under way, whose confirmation would else end the new turn.
   hub.submitAutoPromptToChat(buildCurrentThreadImplementationPrompt(item.planText), chat, AS_PLAN);
 }
 

@@ -8,7 +8,7 @@ export const STATUS_TEXTS = {
   server: 'Running server script...',
   client: 'Running client script...',
   complete: 'Playtest complete',
-  /** Its turn ended before it did. Never stored. */
+  /** The playtest's turn ended before it did. Never stored. */
   cutShort: 'Stopped',
 } as const;
 
@@ -68,7 +68,7 @@ export function normalizeScreenshots(list: unknown): PlaytestScreenshot[] {
   return readScreenshots(list, decodePath);
 }
 
-/** Their paths were decoded when they came. */
+/** Screenshots of a stored script: their paths were decoded when they came. */
 export function screenshotsOf(script: PlaytestScript): PlaytestScreenshot[] {
   return mergeScreenshots(readScreenshots(script.screenshots, (path) => path));
 }

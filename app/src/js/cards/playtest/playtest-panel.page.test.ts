@@ -113,7 +113,7 @@ test('back in a chat whose playtest runs, nothing but the card goes on spinning'
   page.show(a);
   hint(a, 'Jumping');
   expect([statusLines(), page.texts('.status-active')]).toEqual([['Jumping'], []]);
-  // Nor do steps of which the card has told pile up in the chat while it isn't seen.
+  // Steps that the card has shown don't pile up in the chat while it isn't seen.
   expect(a.timeline?.at(-1)).toMatchObject({ type: 'playtest' });
 });
 

@@ -13,7 +13,7 @@ export interface PlaytestPanelApi {
   setResult(message: string, chatId?: string | null): void;
   /** Of the card that runs on screen; never stored. */
   updateStatus(text: string): void;
-  /** Then its card shows what the chat's turn is doing, and no activity rows begin. */
+  /** Whether a playtest of the chat runs: its card shows what the chat's turn is doing, and no activity rows begin. */
   isRunningIn(chatId: string): boolean;
   /** Whether a card of the chat on screen shows what its turn is doing, in place of activity rows. */
   isRunningOnScreen(): boolean;

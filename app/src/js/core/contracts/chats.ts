@@ -33,7 +33,7 @@ export type ChatCommitOverrides = Partial<Omit<ChatCommitMetadata, 'projectId' |
 export type LongText = () => Iterable<string>;
 
 export interface ChatCommitDescriptor extends Omit<ChatCommitMetadata, 'deletedChat'> {
-  /** Its place in the site's copy of the store, and its JSON text. */
+  /** The chat's place in the site's copy of the store, and its JSON text. */
   quorvex_chat_file: { path: string; content: LongText };
 }
 

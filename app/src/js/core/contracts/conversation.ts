@@ -31,7 +31,7 @@ export interface SendOptions {
   startsByItself?: boolean;
 }
 
-/** It gets the time of the call unless it brings one. */
+/** A queued prompt gets the time of the call unless it brings one. */
 export type NewQueuedPrompt = Partial<QueuedPrompt> & Pick<QueuedPrompt, 'content' | 'images'>;
 
 /** A request that went to the helper. Frames that end a turn echo its stamp. */
@@ -61,7 +61,7 @@ export type UnsentTurn = Omit<TurnFields, 'client_sent_at_ms'>;
 export interface SteerRejection {
   /** The frame belongs to a steer that this page sent. */
   handled: boolean;
-  /** Its text waits for the next turn. */
+  /** The steer's text waits for the next turn. */
   queued: boolean;
   duplicate: boolean;
 }
@@ -234,7 +234,7 @@ export interface MeasuredTurn {
   provider: string;
   model: string;
   projectDir?: string | null;
-  /** Now, unless given. */
+  /** The time of the call, unless given. */
   startedAt?: number;
 }
 

@@ -36,7 +36,7 @@ export interface SettingsApi {
   syncAutoPlaytestToEdge(): void;
   /** The user's choice stays in force when the write fails or the edge answers otherwise. */
   syncUseQuorvexCreditsToEdge(value: boolean): void;
-  /** They belong to the account on screen unless a key is given. */
+  /** The values belong to the account on screen unless a key is given. */
   applySettingsValues(values: unknown, source: string, key?: string): void;
   /** Shows the balance of an account payload; false when it holds none. */
   applyAccountBalancePayload(payload: unknown): boolean;

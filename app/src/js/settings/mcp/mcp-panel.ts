@@ -217,7 +217,7 @@ export class McpServersSettingsPanel implements RowActions {
     this.vaults = 'loading';
     this.render();
     const { vaults } = await this.lookUp();
-    // Unless the user has closed the picker meanwhile.
+    // The list stays away if the user has closed the picker meanwhile.
     this.vaults &&= vaults;
     this.render();
   }

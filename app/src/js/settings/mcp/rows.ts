@@ -49,7 +49,7 @@ function statusBadge(status: TestStatus): HTMLElement {
 
 function errorBlock(status: TestStatus | undefined): Child {
   if (typeof status !== 'object' || status.ok) return null;
-  // It scrolls, also by keyboard.
+  // A long error scrolls, also by keyboard.
   return el('pre', { class: 'mcp-error', tabIndex: 0 }, status.error || 'Unknown error');
 }
 

@@ -10,7 +10,7 @@ import { getJSON, getRaw, KEYS, setJSON } from '../../core/storage.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { normalizeMcpServers } from './mcp-servers-settings.ts';
 
-/** Only a packaged build has it. */
+/** Set in packaged builds only. */
 declare const __QUORVEX_UI_BUILD__: string | undefined;
 
 const SECRET_PREFIX = 'mcp:';
@@ -53,7 +53,7 @@ export function saveMcpServers(list: readonly McpServer[], secrets: SecretsApi):
       const isStoredInTheClear = inTheClear.some(
         (old) => old.name === server.name && credentialsOf(old) === credentialsOf(server),
       );
-      // They go from there once protected storage has them, and no others get there.
+      // Credentials in the clear go once protected storage has them, and no others are stored so.
       if (isStoredInTheClear && !secrets.persistent) return { ...server };
       const secret = held || newSecretName();
       credentials.set(secret, credentialsOf(server));

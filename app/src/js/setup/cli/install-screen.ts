@@ -75,7 +75,7 @@ export class InstallScreen {
     return this.running !== null;
   }
 
-  /** Whoever comes back while an install runs finds that one. */
+  /** Shows the wanted provider's installation, or the one that still runs. */
   show(wanted: ProviderId): void {
     const provider = this.steps.setSelectedProvider(this.running?.provider ?? wanted);
     this.steps.stage.show('setup-install-screen');

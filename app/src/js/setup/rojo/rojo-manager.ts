@@ -80,12 +80,12 @@ export class RojoManager implements RojoManagerApi {
     this.updateButton();
     const result = await shellBridge()?.startRojo?.(folder).catch(asFailure);
     this.starting = false;
-    // Also when the start was refused because a server runs: the row is the only way to stop that one.
+    // A server that was there already counts as running too: the row is the only way to stop it.
     this.running = Boolean(result && 'running' in result && result.running);
     this.updateButton();
-    // Which may serve another folder.
+    // The server that was there may serve another folder.
     if (this.running && !result?.success) await this.checkStatus();
-    // Unless the project was deleted meanwhile, which has ended the start.
+    // A project that was deleted meanwhile has ended the start, which is no error.
     if (result?.success === false && this.servedFolder)
       this.showError(result.error, 'details' in result ? result.details : '');
   }

@@ -43,7 +43,7 @@ const refusedKeys = new Set<string>();
 /** For the key on screen, while the edge can't judge it. */
 let recheckTimer: ReturnType<typeof setTimeout> | undefined;
 let onValidationChangeCallback: ((valid: boolean) => void) | null = null;
-/** One for all fields: typing in one takes the check of another back. */
+/** One timer serves all fields: typing in one takes the check of another back. */
 let validationTimeout: ReturnType<typeof setTimeout> | undefined;
 
 /** For keys that name no deployment. */

@@ -26,7 +26,7 @@ export interface LoginSurroundings {
 
 /** One run of polling. The answers of any other than the current one are dropped. */
 interface Polling {
-  /** Whoever knows it can collect the key, so it is never logged. */
+  /** Whoever knows the state can collect the key, so it is never logged. */
   readonly state: string;
   /** The helper is older than its relay. */
   asksSite: boolean;

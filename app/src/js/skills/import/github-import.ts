@@ -27,7 +27,7 @@ const NOT_A_SKILL_LINK = 'Paste a GitHub link: a repo, a folder, a SKILL.md file
 export interface SkillCandidate extends SkillImportResult {
   skill: Skill;
   source: SkillSource;
-  /** Its folder in the repository. */
+  /** The skill's folder in the repository. */
   path: string;
 }
 

@@ -12,7 +12,7 @@ const RATE_LIMITED =
 export type GitHubErrorCode =
   'unsupported' | 'network' | 'rate_limit' | 'not_found' | 'bad_response' | 'no_skills';
 
-/** Its message is shown as it is. */
+/** The error's message is shown to the user as it is. */
 export class GitHubImportError extends Error {
   constructor(
     readonly code: GitHubErrorCode,

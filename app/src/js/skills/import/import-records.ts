@@ -14,7 +14,7 @@ export interface ImportEntry {
 }
 
 export interface SkillImportResult {
-  /** Not yet in the library. */
+  /** The skill that was read; it isn't in the library yet. */
   skill: Skill | null;
   /** The files that were left out because they aren't Markdown, or have a name that a reference can't have. */
   stripped: string[];

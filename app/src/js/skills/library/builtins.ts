@@ -41,7 +41,7 @@ function readBuiltin(record: Record<string, unknown>): BuiltinSkill[] {
     : [];
 }
 
-/** Those with a switch first. */
+/** The built-in skills of a package, those with a switch first. */
 export function builtinsFromPackage(packageFiles: unknown): BuiltinSkill[] {
   const folders = new Map<string, Map<string, string>>();
   for (const [path, text] of Object.entries(asRecord(packageFiles))) {

@@ -27,7 +27,7 @@ export interface SetAsideSkill {
 export interface KnownCopies {
   /** The site's, when it was last heard of; null before the first time. */
   atSite: Outline | null;
-  /** One sent since whose answer got lost: the site may have taken it or not. */
+  /** A copy that was sent since and whose answer got lost: the site may have taken it or not. */
   sent: Outline | null;
 }
 
@@ -57,7 +57,7 @@ export function joinSiteCopy(
   const before = atSite && atSite.updated_at <= site.updated_at ? atSite : NOTHING;
   const known = sent ? [before, sent] : [before];
   const [ownOutline, siteOutline] = [outlineOf(local), outlineOf(site)];
-  /** This device's, unless the site's has been changed meanwhile. */
+  /** Takes this device's value, unless the site's has been changed meanwhile. */
   const settle = <Value>(valueIn: (copy: Outline) => Value): Value =>
     valueIn(known.some((copy) => valueIn(copy) === valueIn(siteOutline)) ? ownOutline : siteOutline);
 

@@ -46,7 +46,7 @@ export class SiteSync {
   private revision = 0;
   private syncGeneration = 0;
   private writeTimer: ReturnType<typeof setTimeout> | undefined;
-  /** One at a time: the answer to an older look would seem to undo what was written since. */
+  /** Only one exchange runs at a time: the answer to an older look would seem to undo what was written since. */
   private running: Promise<boolean> | null = null;
 
   constructor(private readonly library: SyncedLibrary) {}

@@ -41,7 +41,7 @@ class Story {
   private timeMs = Date.parse('2026-01-01');
   /** Every text that was ever saved, by its id. */
   private readonly written = new Map<string, string>();
-  /** Those that a user changed or deleted, with the text in front of them. */
+  /** Texts that a user changed or deleted with the text in front of them. */
   private readonly ended = new Set<string>();
 
   constructor(story: number) {

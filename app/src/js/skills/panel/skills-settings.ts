@@ -75,7 +75,7 @@ export class SkillsSettingsPanel {
     const { manager, notice, editing, linkImport } = this;
     const skills = manager.userSkills;
     const isFirst = skills.length === 0;
-    // Also for a skill that another device deleted meanwhile: what was typed can still be saved.
+    // The editor stays when another device has deleted its skill meanwhile: what was typed can still be saved.
     const editsAtEnd = editing && !skills.some(({ slug }) => slug === editing.original);
     const addControls = {
       key: 'add',
@@ -267,7 +267,7 @@ export class SkillsSettingsPanel {
       this.finish({ kind: 'error', text: OTHER_ACCOUNT }, 'replace');
       return;
     }
-    // Its switch may have been used since the check.
+    // The skill's switch may have been used since the check.
     const [problem] = this.manager.upsertSkill({ ...skill, enabled: installed.enabled }, installed.slug);
     const updated: Notice = { kind: 'ok', text: `${skill.name} was updated from ${label}.` };
     this.closeUpdateCheck(installed, problem ? { kind: 'error', text: problem } : updated);

@@ -8,7 +8,7 @@ import { describeLink, linkFromSource } from '../import/github-link.ts';
 import { describeDiff } from '../import/skill-diff.ts';
 import { noticeBlocks, stackedCard, TRUST_LINE } from './pieces.ts';
 
-/** Still loading while it has neither. */
+/** The check still loads while it has neither an error nor a result. */
 export interface UpdateCheck {
   slug: string;
   accountId: string;

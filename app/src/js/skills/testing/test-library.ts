@@ -53,7 +53,7 @@ export class TestSite {
   }
 }
 
-/** Its key is "test-key", and its helper, once connected, has the features in `helper`. */
+/** A library whose key is "test-key", and whose helper, once connected, has the features in `helper`. */
 export function createTestLibrary(site = new TestSite()) {
   const hub = createTestHub();
   hub.getEffectiveApiKey = () => hub.projectManager.getActive()?.apiKey || hub.apiKey;

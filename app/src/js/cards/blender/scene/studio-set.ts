@@ -51,7 +51,7 @@ export class StudioSet extends Group {
       depthWrite: false,
     });
     this.floor = new Mesh(square, paint);
-    // Both are transparent and all but at one distance; the shadow lies on the floor from every side.
+    // Floor and shadow are transparent and all but at one distance; the shadow lies on the floor from every side.
     this.floor.renderOrder = -2;
     this.shadowCatcher = new Mesh(square, new ShadowMaterial({ opacity: 0.45 }));
     this.shadowCatcher.renderOrder = -1;
