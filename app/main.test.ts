@@ -7,7 +7,7 @@ import { createTestPlatform, type TestPlatform } from './lib/testing/test-platfo
 /** What the helper and its port answer, and the order in which the host asked. */
 const helper = {
   portIsFree: true,
-  /** By a program that the port check can't see. */
+  /** A program that the port check can't see holds the port. */
   portIsTaken: false,
   starts: true,
   ready: [true],

@@ -16,7 +16,7 @@ export interface HostPlatform {
 
 type Unlisten = unknown;
 
-/** Of a window or an application that is about to end. */
+/** The event of a window or an application that is about to end. */
 export interface HostEndEvent {
   preventDefault(): void;
 }

@@ -18,7 +18,7 @@ export interface ClaudeBuild {
 }
 
 let options: DistributionOptions | undefined;
-/** As the install script names it; the fallback is never kept. */
+/** The address of the builds, as the install script names it; the fallback is never kept. */
 let cachedGcsBase: string | undefined;
 
 export function initDistribution(given: DistributionOptions): void {

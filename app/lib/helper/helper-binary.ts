@@ -24,7 +24,7 @@ export interface HelperPlaces {
   isTest: boolean;
   resourcesPath?: string;
   releasesUrl: string;
-  /** In place of `START_LIMIT_MS`. */
+  /** How long an update may take, in place of `START_LIMIT_MS`. */
   updateLimitMs?: number;
 }
 

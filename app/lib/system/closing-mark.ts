@@ -19,7 +19,7 @@ export function markClosing(path: string): void {
   }
 }
 
-/** For the one that holds the lock now. */
+/** Called by the start that holds the lock now. */
 export function clearClosingMark(path: string): void {
   try {
     rmSync(path, { force: true });

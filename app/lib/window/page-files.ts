@@ -36,7 +36,7 @@ export async function writeFile(path: unknown, text: unknown, isExecutable?: unk
       await replaceFile(file, text, holdsAccountKey ? OWNER_ONLY : undefined);
       if (isExecutable !== true) return;
       const { mode } = await stat(file);
-      // For whoever may read it.
+      // Whoever may read the file may run it.
       await chmod(file, mode | ((mode >> 2) & EXECUTE_BITS));
     });
     console.log(`[WRITE-FILE] Successfully wrote: ${nameOf(path)}`);

@@ -51,7 +51,7 @@ export async function whenHandedOverFilesAreWritten(): Promise<void> {
   if (work) await atMost(work, SAVE_LIMIT_MS);
 }
 
-/** As `holdUntilSaved`, for those files. */
+/** Holds the end back as `holdUntilSaved` does, until those files are written. */
 export function holdUntilWritten(event: HostEndEvent, endAgain: () => void): boolean {
   if (hasWaitedForFiles || !pendingFileWork()) return false;
   event.preventDefault();

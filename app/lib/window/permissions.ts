@@ -5,7 +5,7 @@ import { isSameOrigin, mayUseBridge, type PagePlaces } from './page-addresses.ts
 const NEEDED_PERMISSIONS: ReadonlySet<string> = new Set([
   'notifications',
   'clipboard-sanitized-write',
-  // Of a video.
+  // A video may fill the screen.
   'fullscreen',
   // The page from the app origin reaches the helper on this machine; releases differ in what they call that.
   'local-network-access',

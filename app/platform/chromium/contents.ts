@@ -73,14 +73,14 @@ export class Contents extends EventEmitter implements HostWebContents {
   #checkPermission: PermissionCheckHandler | null = null;
 
   #opening: Promise<OpenedWindow> | null = null;
-  /** Asked for before there was a window that could do it. */
+  /** Jobs that were asked for before there was a window that could do them. */
   readonly #atOpening: ((window: OpenedWindow) => Promise<unknown>)[] = [];
   #link: PageLink | null = null;
   #destroyed = false;
 
   #load: Load | null = null;
   #loading = false;
-  /** Until the host loads a page again. */
+  /** The page has crashed, and the host has loaded none since. */
   #crashed = false;
   #showsErrorPage = false;
   #painted = false;

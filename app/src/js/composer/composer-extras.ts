@@ -11,7 +11,7 @@ import { stepFrom } from './picker/plain-menu.ts';
 const ROW = '.composer-extras-row';
 const ROUTE_CONTROL = 'composer-credit-priority-control';
 const ROUTE_ROW = '#composer-credit-priority-trigger';
-/** Without its menu in the selector: a pick redraws the menu while the click is on its way. */
+/** The selector leaves out the entry's menu: a pick redraws that while the click is on its way. */
 const ROUTE_ENTRY = '[data-value]';
 /** A row's context menu has the focus while it shows, and keys of its own. */
 const CONTEXT_MENU = '[role="menu"]';
@@ -49,7 +49,7 @@ class ComposerExtras {
       const row = closestToTarget(event, ROW);
       if (row && row !== this.activeRow && isSelectable(row)) this.setActiveRow(row);
     });
-    // On the way down, since the toggles keep their clicks to themselves. The row acts first.
+    // Clicks are heard on the way down, since the toggles keep theirs to themselves. The row acts first.
     panel.addEventListener(
       'click',
       (event) => {

@@ -24,7 +24,7 @@ export interface SignIns {
   planSources: unknown[];
 }
 
-/** Before the CLIs have answered for the first time. */
+/** What is known before the CLIs have answered for the first time. */
 export const UNKNOWN_SIGN_INS: SignIns = { claude: 'unclear', codex: 'unclear', planSources: [] };
 
 async function attempt<Answer>(what: string, read: () => Promise<Answer> | undefined) {

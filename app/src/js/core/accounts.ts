@@ -11,7 +11,7 @@ import { EMPTY_TEXT_HASH, hashStringInto } from './text-hash.ts';
 
 /** The user's last switch of the route. The account's settings may tell the old one for a while. */
 export interface RouteChoice {
-  /** True: the managed route. */
+  /** True for the managed route. */
   value: boolean;
   untilMs: number;
   /** The account's settings don't hold the choice yet. */
@@ -23,7 +23,7 @@ export interface AccountChoices {
   /** The managed route; else the user's own subscription. */
   useQuorvexCredits: boolean;
   autoPlaytest: boolean;
-  /** By the user, so that no default of route and provider replaces it. */
+  /** The user has chosen Auto Playtest, so no default of route and provider replaces it. */
   hasChosenAutoPlaytest: boolean;
   /** The account's settings don't hold the user's last switch of it yet. */
   isAutoPlaytestUnsaved: boolean;

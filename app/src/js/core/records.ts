@@ -77,7 +77,7 @@ export interface Chat extends ProviderSession {
   unsentPrompts?: string[];
   /** The newest prompt of the timeline, as long as its turn waits for connection, account or runtime. */
   waitingPromptId?: string;
-  /** When that happened last: a draft that repeats an earlier prompt has not been sent. */
+  /** When unsent prompts last went back to the composer: a draft that repeats an earlier prompt has not been sent. */
   promptsReturnedAt?: number;
   branchedFrom?: string;
   planModeState?: PlanModeState;
@@ -144,7 +144,7 @@ export interface TurnCost {
   actionCostBalanceType?: string;
   actionDurationMs?: number;
   useQuorvexCredits?: boolean;
-  /** In the other balance, when the message was sent again or compacted on the other route. */
+  /** The cost in the other balance, when the message was sent again or compacted on the other route. */
   otherCharge?: TurnCost;
 }
 
@@ -210,7 +210,7 @@ export interface ErrorItem extends TimelineBase {
   ctaProvider?: ProviderId;
   freshSessionOp?: FreshSessionRequest;
   freshSessionStale?: boolean;
-  /** Of the prompt whose request has failed: a steer that was turned away may stand between it and the card. */
+  /** Id of the prompt whose request has failed: a steer that was turned away may stand between it and the card. */
   promptId?: string;
   /** What failed was a compact, and so is its retry. */
   failedCompact?: boolean;
@@ -489,7 +489,7 @@ export interface EditBackup {
   draft?: string;
   deletedTimeline: TimelineItem[];
   deletedDiffs: DiffRollbackEntry[];
-  /** By path. Absent until the rewind takes scripts back. */
+  /** The reverts by path. Absent until the rewind takes scripts back. */
   reverts?: Record<string, ScriptRevert>;
   /** Paths of the scripts that were to be taken back, and may not have been. */
   unrestoredScripts: string[];
@@ -530,7 +530,7 @@ export interface QueuedPrompt {
   executionProvider?: ProviderId;
   executionModel?: string;
   userBubbleVariant?: string;
-  /** Of its item, when it stands in the timeline already. */
+  /** Id of the prompt's item, when it stands in the timeline already. */
   promptId?: string;
   /** Written by the application, not by the user. */
   isAutomatic?: boolean;

@@ -13,7 +13,7 @@ export async function openSecrets(onNotStored: () => void): Promise<SecretsApi> 
   const bridge = shellBridge();
   let isReadable = true;
   const snapshot = await bridge?.readSecrets?.().catch((error: unknown) => {
-    // Without them the user is signed out, but the chats are there.
+    // Without the secrets the user is signed out, but the chats are there.
     console.error('[SECRETS] Could not read the secrets:', error);
     isReadable = false;
   });

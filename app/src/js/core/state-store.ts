@@ -227,7 +227,7 @@ export class StateStore {
     this.batch({ playtestActive: active, activePlaytestPanelId: panelId, activePlaytestChatId: chatId });
   }
 
-  /** For the developer console. */
+  /** Shows the state in the developer console. */
   debug(): void {
     const { projects, activeChatId, activeProjectId, processingChatIds, playtestActive } = this.state;
     console.log('[STATE] Current state:', {

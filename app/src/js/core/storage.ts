@@ -31,7 +31,7 @@ export const KEYS = Object.freeze({
   byoSubscription: 'quorvex_byo_subscription',
   /** Digest of the key whose choices the keys above hold; empty for nobody's. */
   accountOnScreen: 'quorvex_account_on_screen',
-  /** By such a digest, the last known choices of every account. */
+  /** The last known choices of every account, by the digest of its key. */
   accountChoices: 'quorvex_account_choices_v1',
 
   // behaviour

@@ -19,7 +19,7 @@ export class TypingPause {
     this.lastKeyAt = Number.NEGATIVE_INFINITY;
   }
 
-  /** At once unless somebody is typing. The function that comes back calls it off. */
+  /** Runs at once unless somebody is typing. The function that comes back calls it off. */
   whenOver(run: () => void): () => void {
     const waitMs = this.lastKeyAt + PAUSE_MS - performance.now();
     if (waitMs <= 0) {

@@ -82,7 +82,7 @@ function offersFiles(bridge: OfferedBridge | undefined): bridge is FileBridge {
   return Boolean(bridge?.getUserDataPath && bridge.readFile && bridge.deleteFile);
 }
 
-/** Without it no repair could be remembered. */
+/** No repair could be remembered without local storage. */
 function hasLocalStorage(): boolean {
   try {
     return Boolean(localStorage);

@@ -27,7 +27,7 @@ export interface WaitOptions {
 }
 
 export interface TokenOptions extends WaitOptions {
-  /** In place of the page's own bridge. */
+  /** Stands in for the page's own bridge. */
   bridge?: TokenBridge;
 }
 

@@ -193,7 +193,7 @@ interface CommandOutputFrame extends ChatFrame {
 interface PlaytestEventFrame extends ChatFrame {
   type: 'playtest_event';
   event: 'start' | 'stop';
-  /** On "stop". */
+  /** Comes with "stop" only. */
   message?: string;
 }
 

@@ -60,7 +60,7 @@ export class AccountSync {
     return this.hub.accounts.isOnScreen(this.key);
   }
 
-  /** Without Auto Playtest, unless the switch of this number is still the latest. */
+  /** Leaves Auto Playtest out, unless the switch of this number is still the latest. */
   private stillValid<Values extends { autoPlaytest?: unknown }>(values: Values, number: number | null) {
     const { autoPlaytest, ...others } = values;
     return number === this.autoPlaytestChoices ? values : others;
@@ -91,7 +91,7 @@ export class AccountSync {
     if (typeof value !== 'boolean') return;
     const { hub, key } = this;
     if (source.startsWith('edge')) this.confirmedAutoPlaytest = value;
-    // By the user, here or elsewhere.
+    // The user has switched it, here or elsewhere.
     const isChosen = ['ui_optimistic', 'ui_revert', 'edge_ws'].includes(source);
     hub.accounts.change(key, { autoPlaytest: value, ...(isChosen && { hasChosenAutoPlaytest: true }) });
     if (this.isOnScreen) hub.syncComposerFooterControls();
@@ -195,7 +195,7 @@ export class AccountSync {
     if (choices?.isAutoPlaytestUnsaved) this.saveAutoPlaytest();
     if (!choices?.routeChoice?.isUnsaved) return;
     const { value } = choices.routeChoice;
-    // As if chosen now: the edge may yet answer with what it held before.
+    // The choice counts as made now: the edge may yet answer with what it held before.
     this.hub.accounts.change(key, { routeChoice: { ...chooseRouteNow(value), isUnsaved: true } });
     void this.routeWriter.push({ value, number: null });
   }

@@ -79,7 +79,7 @@ export async function installPlugin(hub: Hub): Promise<void> {
     }
   } catch (error) {
     button.replaceChildren(...contentBefore);
-    // Before the alert, which gives the focus back to it.
+    // The button works again before the alert, which gives the focus back to it.
     button.disabled = false;
     const reason = errorMessage(error);
     hub.showAppAlertModal(

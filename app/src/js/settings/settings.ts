@@ -107,7 +107,7 @@ export class Settings implements SettingsApi {
     const key = keyField.value.trim();
     const isKnownValid = keyField.classList.contains('input-valid');
     const isNewKey = key !== hub.apiKey;
-    // Before the wait, during which the page can be closed and filled anew.
+    // The fields are read before the wait, during which the page can be closed and filled anew.
     const subagentModel = byId('codex-playtest-subagent-select', HTMLSelectElement).value;
     const notifies = byId('task-completion-notifications-checkbox', HTMLInputElement).checked;
     const playsSound = byId('task-completion-sound-checkbox', HTMLInputElement).checked;

@@ -34,7 +34,7 @@ export class UnsavedEntries {
       .filter(([control, entry]) => entry !== this.loaded.get(control));
   }
 
-  /** Once the controls show the stored values. */
+  /** Called once the controls show the stored values. */
   restore(): void {
     this.loaded = new Map(saveControls().map((control) => [control, entryOf(control)]));
     for (const [control, entry] of this.kept.splice(0)) enter(control, entry);

@@ -1,7 +1,7 @@
 import { el, findById } from './dom.ts';
 import { type IconName, icon } from './icons.ts';
 
-/** As long as the transition that hides it. */
+/** The transition that hides a toast takes this long. */
 const HIDE_MS = 250;
 
 export interface NoticeToast {

@@ -146,12 +146,12 @@ function getPurifier(): DOMPurify {
   return purifier;
 }
 
-/** As text, for callers that pass markup on. */
+/** Gives the markup as text, for callers that pass it on. */
 export function sanitizeHtml(html: string): SafeMarkup {
   return asSafeMarkup(getPurifier().sanitize(keepTextOfTags(html), ALLOWED));
 }
 
-/** As elements, ready to insert. */
+/** Gives the markup as elements, ready to insert. */
 export function sanitizedFragment(html: string): DocumentFragment {
   return fromMarkup(sanitizeHtml(html));
 }

@@ -14,9 +14,9 @@ export interface Notice {
 export interface ButtonOptions {
   /** The button's classes; it is a plain one unless given. */
   look?: string;
-  /** Names it across drawings, so that it keeps the focus. */
+  /** Names the button across drawings, so that it keeps the focus. */
   control?: string;
-  /** Where several buttons of the page read the same. */
+  /** The spoken name, where several buttons of the page read the same. */
   name?: string;
   busy?: boolean;
 }

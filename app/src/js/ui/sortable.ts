@@ -37,7 +37,7 @@ export interface SortableOptions {
   onDragStart?: (item: HTMLElement) => void;
   /** Called only for another slot. Must reorder the elements, or draw the list anew, before it returns. */
   onDrop?: (item: HTMLElement, oldIndex: number, newIndex: number) => void;
-  /** Last, after every drag. */
+  /** Called last, after every drag. */
   onDragEnd?: () => void;
 }
 
@@ -130,7 +130,7 @@ class PointerSortable implements SortableHandle {
 
   private listenWhilePressed(press: Press): void {
     this.pressListeners = new AbortController();
-    // Before any element sees them.
+    // The press is followed before any element sees its events.
     const options = { capture: true, signal: this.pressListeners.signal };
     const ofPress = (handle: (event: PointerEvent) => void) => (event: PointerEvent) => {
       if (event.pointerId === press.pointerId) handle(event);

@@ -17,7 +17,7 @@ export function wireComposer(hub: Hub): void {
   onClicks({
     'btn-send': (event) => {
       hub.createRipple(event, byId('btn-send'));
-      // On the button, the first blank of the next prompt would stop the turn.
+      // If the focus stayed on the button, the first blank of the next prompt would stop the turn.
       byId('input-message').focus();
       hub.messageSender.send(true);
     },
@@ -130,7 +130,7 @@ function wireToggles(hub: Hub): void {
   });
   onToggle('composer-auto-playtest-control', () => hub.toggleAutoPlaytest());
 
-  // Without the focus its cost popover hides.
+  // The control's cost popover hides when it loses the focus.
   const creditsFastMode = findById('composer-credits-fast-control');
   creditsFastMode?.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') creditsFastMode.blur();

@@ -13,7 +13,7 @@ export function pickViewerToEvict<Viewer extends { container: object; onScreen: 
 }
 
 export class ViewerBudget implements ViewerOwner {
-  /** By their containers, the least recently shown first. */
+  /** The viewers by their containers, the least recently shown first. */
   private readonly liveViewers = new Map<HTMLElement, PreviewViewer>();
 
   constructor(readonly previewUrl: (path: string) => string) {}

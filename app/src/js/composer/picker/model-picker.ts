@@ -98,7 +98,7 @@ export class ModelPicker {
     this.search.focus({ preventScroll: true });
   }
 
-  /** After a change of route. Someone who looks at the starred models goes on looking at them. */
+  /** Called after a change of route. Someone who looks at the starred models goes on looking at them. */
   showSelectedModel(): void {
     if (this.activeComposerModelMenuProvider !== STARRED_TAB) {
       const tab = getInitialComposerModelMenuProvider(modelSelect().value, this.readMenuData());

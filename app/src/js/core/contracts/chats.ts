@@ -125,7 +125,7 @@ export interface ChatManagerApi {
   create(): Chat | null;
   /** `isBehind` leaves the chat on screen where it is. */
   createInProject(projectId: string, seed?: Partial<Chat>, options?: { isBehind?: boolean }): Chat | null;
-  /** Without a project, the first one that holds the chat. */
+  /** Opens a chat; without a project, in the first one that holds it. */
   setActive(chatId: string, projectId?: string): Promise<void>;
   /** Gives the composer what the open chat runs on, fitted to its account's route. */
   takeOverSelection(): void;
@@ -163,7 +163,7 @@ export interface DragDropApi {
 
 export interface ChatCommitRequest extends ChatCommitOverrides {
   chatId: string;
-  /** For the record only, such as "chat_rename" or "turn_done". */
+  /** The reason is for the record only, such as "chat_rename" or "turn_done". */
   reason?: string;
 }
 

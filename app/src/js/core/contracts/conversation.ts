@@ -224,7 +224,7 @@ export interface ProviderEvent {
 export interface EmitOptions {
   maxAttempts?: number;
   onSuccess?(): void;
-  /** After the last attempt. */
+  /** Called after the last attempt. */
   onFailure?(error: unknown): void;
 }
 

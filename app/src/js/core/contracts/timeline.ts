@@ -20,7 +20,7 @@ export interface RenderOptions {
   scrollToBottom?: boolean;
   /** Begin again with the newest items only. */
   resetChunk?: boolean;
-  /** Of the scroll box before older items come in above what is being read. */
+  /** Measures of the scroll box before older items come in above what is being read. */
   preserveScrollOffset?: { previousHeight: number; previousTop: number };
 }
 

@@ -91,7 +91,7 @@ export function showProgress(text: string, percent?: number | 'unknown'): void {
   byId('install-progress-fill').style.width = isKnown ? `${percent}%` : '';
 }
 
-/** Of a screen on which no install runs. */
+/** Shows how the last install ended, on a screen where none runs. */
 export function showOutcome(error: InstallError | null): void {
   const message = error?.type === 'generic' ? error.message : '';
   const bar = byId('install-progress-bar');

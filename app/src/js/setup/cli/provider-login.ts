@@ -10,9 +10,9 @@ import { byId, el } from '../../ui/dom.ts';
 import { lacksRoute, orUnreachable } from '../helper-setup.ts';
 import type { Say } from '../setup-controls.ts';
 
-/** Where the probe holds something up: the start of the application, or the login terminal. */
+/** How long the probe may hold something up: the start of the application, or the login terminal. */
 export const CLAUDE_PROBE_WAIT_MS = 12_000;
-/** Where it is all that the user waits for. It runs a real prompt. */
+/** How long the probe may take when it is all that the user waits for. It runs a real prompt. */
 const CLAUDE_PROBE_LIMIT_MS = 60_000;
 const POST_INSTALL_STATUS_TIMEOUT_MS = 4000;
 

@@ -36,7 +36,7 @@ export class SkillDelivery {
     return this.helperFeatures.has(SKILLS_FEATURE);
   }
 
-  /** Of a new connection, whose helper has no list yet. */
+  /** Takes the features of a new connection, whose helper has no list yet. */
   setHelperFeatures(features: ReadonlySet<string>): void {
     this.helperFeatures = features;
     this.forgetPushed();

@@ -3,7 +3,7 @@
 const KIB = 1024;
 
 export const LIMITS = Object.freeze({
-  /** Of the user's own: built-in skills don't count. */
+  /** The most skills of the user's own: built-in ones don't count. */
   maxSkills: 20,
   nameMax: 64,
   descriptionMax: 200,

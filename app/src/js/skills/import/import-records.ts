@@ -6,7 +6,7 @@ export interface ImportEntry {
   path: string;
   /** Empty for a file that isn't Markdown, whose content is never read. */
   text?: string;
-  /** In place of `text`, from an archive. */
+  /** An archive gives bytes in place of `text`. */
   bytes?: Uint8Array;
   /** Packed by a method other than deflate. */
   unsupported?: boolean;

@@ -30,7 +30,7 @@ const BYTES_BETWEEN_PAUSES = 64 * SLICE_BYTES;
 
 interface DirectoryEntry {
   path: string;
-  /** By a password. A stored file would else be taken for garbled text. */
+  /** The entry has a password. A stored file would else be taken for garbled text. */
   isEncrypted: boolean;
   method: number;
   packedSize: number;
@@ -59,7 +59,7 @@ function findEndRecord(view: DataView): number {
   throw new Error("That file isn't a zip archive.");
 }
 
-/** As far as it is whole. */
+/** Reads the directory as far as it is whole. */
 function readDirectory(archive: Bytes, maxEntries: number): DirectoryEntry[] {
   const view = viewOf(archive);
   const end = findEndRecord(view);

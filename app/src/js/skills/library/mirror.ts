@@ -12,7 +12,7 @@ import { type Outline, outlineOf, readOutline, textIdOf } from './outline.ts';
 export interface Mirror extends KnownCopies {
   doc: SkillsDocument;
   setAside: SetAsideSkill[];
-  /** By the site, when it was last asked. */
+  /** The site has refused the key when it was last asked. */
   isKeyRefused: boolean;
 }
 

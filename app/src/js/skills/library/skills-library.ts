@@ -13,7 +13,7 @@ export interface InlineStatus extends InlineSkills {
 
 /** The library as the skills page uses it. Every change is saved, synced and delivered at once. */
 export interface SkillsLibrary {
-  /** Of the account that a change would go to. */
+  /** Id of the account that a change would go to. */
   readonly accountId: string;
   readonly userSkills: readonly Skill[];
   readonly builtins: readonly BuiltinSkill[];
@@ -21,7 +21,9 @@ export interface SkillsLibrary {
   readonly totalBytes: number;
   readonly syncState: SyncState;
   readonly syncError: string;
-  /** Of the library, the built-in skills, the helper's features, the active project or the sync state. */
+  /**
+   * Hears of changes of the library, the built-in skills, the helper's features, the active project or the sync state.
+   */
   onChange(listener: () => void): () => void;
   activeProject(): Project | null;
   helperHasSkills(): boolean;

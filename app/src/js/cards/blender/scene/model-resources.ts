@@ -21,7 +21,7 @@ export function texturesOf(root: Object3D): Set<Texture> {
   return new Set(properties.filter((value) => value instanceof Texture));
 }
 
-/** Before their first upload. Textures may share one picture. */
+/** Called before the textures are first uploaded. Several may share one picture. */
 export async function shrinkTextures(root: Object3D): Promise<void> {
   const users = new Map<ImageBitmap, Texture[]>();
   for (const texture of texturesOf(root)) {

@@ -20,7 +20,7 @@ import { firstDirection, fitDistance, measureModel } from './framing.ts';
 import { disposeObject } from './model-resources.ts';
 import { StudioSet } from './studio-set.ts';
 
-/** On every screen: sharp when the page is zoomed out, and no threefold buffers on dense ones. */
+/** The same ratio on every screen: sharp when the page is zoomed out, and no threefold buffers on dense ones. */
 const RENDER_PIXEL_RATIO = 2;
 const STILL_QUALITY = 0.85;
 const TURN_SPEED = 1.5;
