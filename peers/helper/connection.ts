@@ -54,9 +54,9 @@ export class Connection {
   readonly #socket: WebSocket;
   readonly #context: ConnectionContext;
   readonly #mishaps = new Mishaps();
-  /** By chat. */
+  /** The running turns by chat. */
   readonly #turns = new Map<string, Turn>();
-  /** By the id of the shell request. */
+  /** The command lines under way by the id of the shell request. */
   readonly #runs = new Map<string, ShellRun>();
   #runCount = 0;
   /** Chats whose plan is approved. Their agent counts as at work until a stop or the next prompt. */

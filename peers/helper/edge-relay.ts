@@ -14,7 +14,7 @@ export class EdgeRelay {
     this.#pass = pass;
   }
 
-  /** In place of the key before; an empty one ends the connection. */
+  /** Listens with a key in place of the one before; an empty one ends the connection. */
   useKey(key: string): void {
     this.#listening.abort();
     this.#listening = new AbortController();

@@ -60,7 +60,7 @@ export interface HelperOptions {
 export interface RunningHelper {
   readonly port: number;
   readonly token: string;
-  /** To every connected page, as the edge does it. */
+  /** Sends a frame to every connected page, as the edge does it. */
   broadcast(frame: InboundFrame): void;
   close(): Promise<void>;
 }

@@ -23,7 +23,7 @@ async function main(): Promise<void> {
   // A host that was killed can't end its helper, which would then keep the port from the next one.
   const host = process.ppid;
   setInterval(() => process.ppid !== host && end(), HOST_CHECK_MS).unref();
-  // One that was killed before this process could note it shows at the first line printed: nobody reads it.
+  // A host that was killed before this process could note it shows at the first line printed: nobody reads it.
   process.stdout.on('error', end);
   if (!QUORVEX_USERDATA) throw new Error('QUORVEX_USERDATA names no folder.');
 

@@ -66,7 +66,9 @@ export function setupRoutes({ userData, siteUrl, pause, isOlder }: SetupOptions)
   /** The sign-in that runs; a restart takes its place. */
   let codexLogin: Promise<void> | null = null;
   let claudePreparation: 'not begun' | 'running' | 'done' = 'not begun';
-  /** Of four parts: an install that is asked for again, after its stream broke, goes on from here. */
+  /**
+   * How many of four parts are there: an install that is asked for again, after its stream broke, goes on from here.
+   */
   let codexPartsLoaded = 0;
 
   /** The host writes the folder itself while a staging file of the main program lies there. */

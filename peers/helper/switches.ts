@@ -24,7 +24,7 @@ export type TurnStep =
   | { close: number };
 
 export interface TurnScript {
-  /** Only turns whose prompt holds this text. */
+  /** The script plays only in turns whose prompt holds this text. */
   prompt?: string;
   /** How many turns it plays; without it, all. */
   times?: number;

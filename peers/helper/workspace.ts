@@ -26,9 +26,9 @@ class OutsideWorkspace extends Error {
 }
 
 interface Place {
-  /** As the agent names it, absolute. */
+  /** The path as the agent names it, absolute. */
   shown: string;
-  /** Where it lies on disk. */
+  /** Where the path lies on disk. */
   real: string;
   isRoot: boolean;
 }
@@ -63,7 +63,7 @@ export class Workspace {
   readonly #game: string;
   readonly #temporary: string;
 
-  /** Both folders exist. */
+  /** The game's folder and the temporary one must exist. */
   constructor(game: string, temporary: string) {
     this.#game = resolve(game);
     this.#temporary = resolve(temporary);

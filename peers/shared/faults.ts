@@ -5,7 +5,7 @@
 import { isRecord } from './values.ts';
 
 type FaultEffect =
-  /** Another answer in place of the real one; nothing is done. */
+  /** The request gets another answer in place of the real one; nothing is done. */
   | { effect: 'answer'; status: number; headers?: Record<string, string>; json?: unknown; body?: string }
   /** The page of a proxy that finds nobody behind it. */
   | { effect: 'bad-gateway' }
@@ -25,7 +25,7 @@ type FaultEffect =
 export type Fault = FaultEffect & {
   /** Method and pattern as in the peer's route table: "POST /storage/v1/commit"; "*" is every route. */
   route: string;
-  /** Only requests whose JSON body or query holds these values. */
+  /** The fault strikes only requests whose JSON body or query holds these values. */
   where?: Record<string, string | number | boolean>;
   /** How often it strikes; without it, always. */
   times?: number;

@@ -96,7 +96,9 @@ export function events(source: AsyncIterable<{ event?: string; data: string }>):
   };
 }
 
-/** Of the shipped page. A plain browser calls it `null`, as it does every sandboxed frame of any web page. */
+/**
+ * The origin of the shipped page. A plain browser calls it `null`, as it does every sandboxed frame of any web page.
+ */
 const FILE_ORIGIN = 'file://';
 
 export function isAllowedOrigin(origin: string | undefined, allowed: readonly string[]): boolean {

@@ -13,7 +13,7 @@ export interface Account {
   useQuorvexCredits: boolean;
   credits: number;
   actions: number;
-  /** As the page wrote it; null before the first time. */
+  /** The skills as the page wrote them; null before the first time. */
   skills: Fields | null;
   /** Credits by turn: `<chat id>:<message index>`. */
   charges: Record<string, number>;

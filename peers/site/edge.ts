@@ -63,7 +63,7 @@ export function edgeRoutes(accounts: Accounts, withAccount: WithAccount, gameFol
       );
     },
 
-    /** From the helper, at the end of a turn. */
+    /** The helper tells the charges at the end of a turn. */
     'POST /edge/turn-charges': withAccount(async (request, account) => {
       const { turn_id: turnId, credits, actions } = asRecord(request.json);
       const charged = asNumber(credits, 0);
@@ -74,7 +74,7 @@ export function edgeRoutes(accounts: Accounts, withAccount: WithAccount, gameFol
       return accepted();
     }),
 
-    // Only a queue that earlier versions have left speaks to these.
+    // These routes hear only from a queue that earlier versions have left.
     'PUT /edge/chats/sync': withAccount(accepted),
     'POST /edge/chats': withAccount(accepted),
     'PUT /edge/chats/:id': withAccount(accepted),

@@ -74,7 +74,7 @@ export async function playAgent(turn: Turn, pictures: string): Promise<void> {
     await studio.playtest('The change works on the server and on the client.');
     answers.push('I played it once, and it does what it should.');
   }
-  // After all work, which folds away: the last word is what the user reads.
+  // The answer comes after all work, which folds away: the last word is what the user reads.
   turn.say(answers.join('\n\n'));
 }
 
