@@ -21,7 +21,7 @@ import { loadModule } from './load-module.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 const ROUNDS = 5;
-/** By then everything has been painted, as a rule: what reads the times must not take part in them. */
+/** After this time everything has been painted, as a rule: what reads the times must not take part in them. */
 export const SETTLE_MS = 3000;
 export const OFF_SCREEN = process.env.DISPLAY || process.env.WAYLAND_DISPLAY ? '' : '1';
 
@@ -70,7 +70,7 @@ export async function timeStart(run, time) {
   return value;
 }
 
-/** Without the application. @param {string[]} [args] */
+/** Starts a browser without the application. @param {string[]} [args] */
 export function launchBrowser(args = []) {
   return launch({
     executablePath: findBrowser() ?? 'chromium',

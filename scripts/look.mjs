@@ -52,7 +52,7 @@ function fail(subject, problem) {
 async function takePicture(run, name, { suffix, width, height }, show) {
   const picture = `${name}${suffix}`;
   try {
-    // Nothing is caught halfway.
+    // Without motion no picture catches an animation halfway.
     await run.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
     await run.page.setViewport({ width, height });
     await run.reload();

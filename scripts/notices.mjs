@@ -20,7 +20,10 @@ async function noticeOfPackage(folder) {
   return { name: `${name} ${version}`, text: texts.join('\n') };
 }
 
-/** From files that are named after what they are the licence of. @param {string} folder @param {string} ending */
+/**
+ * Reads notices from files that are named after what they are the licence of. @param {string} folder @param {string}
+ * ending
+ */
 async function noticesIn(folder, ending) {
   const files = (await readdir(folder)).filter((name) => name.endsWith(ending)).sort();
   return Promise.all(

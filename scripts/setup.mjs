@@ -48,7 +48,7 @@ function installPackages() {
 /** @param {string} program */
 const isInstalled = (program) => spawnSync(program, ['--version']).status === 0;
 
-/** Only root on Linux can, and nobody is asked for a password. @param {string} name */
+/** Installs a program if root on Linux runs this: nobody is asked for a password. @param {string} name */
 function tryToInstall(name) {
   if (process.platform !== 'linux' || process.getuid?.() !== 0) return;
   const [manager, ...steps] = SYSTEM_INSTALLS.find(([program]) => isInstalled(String(program))) ?? [];

@@ -28,7 +28,7 @@ setUpOrExit({ browser: findElectron() === null });
 const { build } = await import('./build.mjs');
 const { folder, problems } = await build();
 for (const problem of problems) console.error(problem);
-// Its process would otherwise stay, with its memory, for as long as the application runs.
+// The bundler's process would otherwise stay, with its memory, for as long as the application runs.
 await (await import('esbuild')).stop();
 
 const isFirstRun = process.argv.includes('--first-run');

@@ -62,7 +62,7 @@ const PREPARE = `(() => {
   } };
 })()`;
 
-/** The same press where nothing else is. */
+/** For comparison, a press on a page that holds nothing else. */
 const PREPARE_EMPTY_PAGE = `globalThis.bench = {
   painted: () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))),
   moments: { 'a press': { before() {}, press: () => document.body.append('A word. ') } },

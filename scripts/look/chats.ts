@@ -136,7 +136,7 @@ export const look: FeatureLook = {
         await run.click('[data-action="configure-dir"]');
       },
     },
-    /** With a key and a prompt of its own, above a closed folder. */
+    /** The menu of a project with a key and a prompt of its own, above a closed folder. */
     'folder-menu-full': {
       start: {},
       async show(run) {

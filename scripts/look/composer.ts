@@ -69,7 +69,10 @@ export const look: FeatureLook = {
         'Alt+Enter',
       );
     },
-    /** As much as it takes: a long queue, every picture, a long text and a context that is nearly full. */
+    /**
+     * The composer with as much as it takes: a long queue, every picture, a long text and a context that is nearly
+     * full.
+     */
     async 'composer-full'(run) {
       await startWork(run);
       for (let stage = 1; stage <= 14; stage += 1) await run.send(`Light stage ${stage}`, 'Alt+Enter');

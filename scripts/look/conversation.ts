@@ -22,7 +22,7 @@ export const look: FeatureLook = {
       await run.page.waitForSelector('.message-compaction');
       await run.setSwitches({});
     },
-    /** One that ended, and one that did not. */
+    /** One compaction that ended, and one that did not. */
     async compacted(run) {
       const failure = { end: { type: 'error', error: 'Claude Code exited before it could answer.' } };
       const steps = [hint('Compacting'), say('The shop is next.'), hint('Compacting'), failure];
@@ -52,7 +52,7 @@ export const look: FeatureLook = {
         await run.waitForText('%', '.quorvex-runtime-setup');
       },
     },
-    /** Its file is damaged, and no backup is left. */
+    /** The chat's file is damaged, and no backup is left. */
     'chat-unreadable': {
       start: { switches: { pace: 0 } },
       async show(run) {
