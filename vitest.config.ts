@@ -18,7 +18,7 @@ export default defineConfig({
     hookTimeout: TIMEOUT_MS,
     expect: { poll: { timeout: TIMEOUT_MS / 2 } },
     setupFiles: ['test/patience.ts'],
-    // Read only here, not in the project that it concerns.
+    // This setting is read only here, not in the project that it concerns.
     browser: { connectTimeout: 3 * TIMEOUT_MS },
     // What a test logs is shown when it fails.
     silent: 'passed-only',
@@ -59,7 +59,7 @@ export default defineConfig({
           // Some start the application several times, beside the other files' applications.
           testTimeout: 3 * TIMEOUT_MS,
           hookTimeout: 3 * TIMEOUT_MS,
-          // Last, when the others no longer take its time.
+          // These tests run last, when the others no longer take their time.
           sequence: { groupOrder: 1 },
         },
       },

@@ -15,12 +15,12 @@ const ACCEPTED: Record<string, string> = {
   // Options of the extras that also are a toggle or open that dropdown.
   'aria-allowed-attr':
     '#composer-fast-mode-control, #composer-credits-fast-control, #composer-credit-priority-trigger',
-  // Their spoken name is a fuller one than their label.
+  // The spoken name of these controls is a fuller one than their label.
   'label-content-name-mismatch': `#btn-add-image, #btn-rojo, #composer-credits-fast-control,
     .chat-item, .render-gallery :is([data-control="copy-ids"], [data-control="open-folder"])`,
 };
 
-/** Those that follow a scroll position or repeat for ever never end. */
+/** Waits for animations, except those that follow a scroll position or repeat for ever, which never end. */
 const ANIMATIONS_ENDED = `Promise.allSettled(document.getAnimations()
   .filter((a) => a.timeline === document.timeline && a.effect.getComputedTiming().endTime !== Infinity)
   .map((a) => a.finished))`;
@@ -46,7 +46,7 @@ export async function findBarriers(page: Page): Promise<string[]> {
       resultTypes: ['violations'],
       elementRef: true,
       preload: false,
-      // Otherwise the fades at the edges of a list keep half of all texts from being measured.
+      // Pseudo-elements don't count: the fades at the edges of a list would keep half of all texts from being measured.
       checks: { 'color-contrast': { options: { ignorePseudo: true } } },
     });
     return violations.flatMap(({ id, nodes }) =>

@@ -60,7 +60,7 @@ export class AppRun {
     return this.started;
   }
 
-  /** Another one after each start. */
+  /** The application's page, which is another one after each start. */
   get page(): Page {
     if (!this.shown) throw new Error('The application has no window');
     return this.shown;

@@ -7,7 +7,10 @@ import { BREACH } from '../peers/helper/switches.ts';
 
 /** Commands and tests run in the root of the checkout. */
 const HOST = resolve('build', 'dev', 'host.mjs');
-/** Only what never comes should fail. A busy machine without a graphics card needs half a minute for a 3D model. */
+/**
+ * So long a wait fails only for what never comes. A busy machine without a graphics card needs half a minute for a 3D
+ * model.
+ */
 const PATIENCE_MS = 90_000;
 
 export interface StartOptions {
@@ -65,7 +68,8 @@ export function startApplication({
       log += text;
     });
   }
-  // Only once it is asked for: the browser behaves differently while somebody watches.
+  // The test connects to the browser only once it asks for a page: the browser behaves differently while somebody
+  // watches.
   let browser: ReturnType<typeof connect> | undefined;
   return {
     host,

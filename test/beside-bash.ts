@@ -17,7 +17,7 @@ export interface Outcome {
   files: Folder;
 }
 
-/** Told by how it differs from a silent success that leaves the folder as it was. */
+/** An answer is told by how it differs from a silent success that leaves the folder as it was. */
 type Answer = Partial<Omit<Outcome, 'files'>> & { written?: Folder };
 
 /** A line that the harness answers in its own way. */

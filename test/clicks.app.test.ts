@@ -18,7 +18,7 @@ afterAll(() => run?.close());
 
 const draft = () => run.page.$eval('#input-message', (input) => (input as HTMLTextAreaElement).value);
 
-/** Once it stands still, as a user does. */
+/** Clicks twice once the element stands still, as a user does. */
 async function clickTwice(selector: string): Promise<void> {
   await run.page.waitForSelector(selector, { visible: true });
   await run.page.click(selector, { count: 2 });

@@ -8,7 +8,7 @@ export const MANAGED = { ...CODEX, useQuorvexCredits: true };
 
 const COUNT_ERRORS = 'app.activeChat.timeline.filter(({ type }) => type === "error").length';
 
-/** In the open chat, until its error is there and the turn is over. */
+/** Plays the failure in the open chat, until its error is there and the turn is over. */
 export async function playError(
   run: AppRun,
   selection: typeof CLAUDE,

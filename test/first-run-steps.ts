@@ -19,7 +19,7 @@ export function startAsNewUser(switches: HelperSwitches): Promise<AppRun> {
   });
 }
 
-/** From the splash: visits the address that the application hands to the browser. */
+/** Signs in from the splash: visits the address that the application hands to the browser. */
 export async function signInByBrowser(run: AppRun): Promise<void> {
   await rm(openedLog(run), { force: true });
   await run.click('#btn-splash-login');

@@ -106,7 +106,7 @@ test('the page of the app origin runs a whole turn under its content policy', as
     await page.type('#input-message', 'Playtest the course\n');
 
     await page.locator('#messages ::-p-text(The course works)').wait();
-    // Its screenshots come from the helper.
+    // The playtest's screenshots come from the helper.
     const screenshots = await page.evaluate(async () => {
       document.querySelector<HTMLElement>('.turn-work-header')?.click();
       const pictures = [...document.querySelectorAll<HTMLImageElement>('.playtest-panel img')];
@@ -185,7 +185,7 @@ test('a page that comes without its script gives way to the shipped one', async 
     await mkdir(half);
     await cp(join(resources, 'packaged', 'src', 'index.html'), join(half, 'index.html'));
     const page = await application.page();
-    // It gets a second chance, as after any failed load.
+    // The page gets a second chance, as after any failed load.
     await vi.waitFor(() =>
       expect(application.log().match(/to local: The page does not start/g)).toHaveLength(2),
     );

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 
 export interface RunningProcess {
   pid: number;
-  /** That of the browser for all that it has started. */
+  /** The process group: that of the browser for all that it has started. */
   group: number;
   command: string;
 }
@@ -15,7 +15,7 @@ function readProcess(pid: number) {
       .split(' ');
     return { command: read('cmdline'), environment: read('environ'), state, group: Number(group) };
   } catch {
-    return null; // It has ended meanwhile.
+    return null; // The process has ended meanwhile.
   }
 }
 

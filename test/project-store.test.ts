@@ -11,7 +11,7 @@ import type { HelperSwitches } from '../peers/helper/switches.ts';
 import type { Fault } from '../peers/shared/faults.ts';
 import { StorePage } from './store-page.ts';
 
-/** One for all helpers: a page reads it once in its life. */
+/** One token serves all helpers: a page reads it once in its life. */
 const TOKEN = '5a'.repeat(32);
 const MANIFEST = 'projects/manifest.json';
 const chatFile = (id: string) => `projects/default/chats/${id}.json`;

@@ -55,7 +55,7 @@ test.each([CLAUDE, CODEX])(
     expect(await bytesOf(game)).toEqual(after);
     expect(await conversation()).toEqual(whole);
 
-    // By keyboard, and with a prompt that leaves the game as it is.
+    // This rewind goes by keyboard, and with a prompt that leaves the game as it is.
     await editFrom(run, 0);
     await run.page.waitForSelector('#btn-rewind-and-revert:focus');
     await run.page.keyboard.press('Enter');

@@ -128,7 +128,7 @@ async function addSkillAndServer(): Promise<void> {
 
 async function failAndRetry(): Promise<void> {
   await run.send(PROMPTS.failing);
-  // Only once the countdowns are used up does the button wait for the user.
+  // The button waits for the user only once the countdowns are used up.
   await run.waitForText('Automatic retries paused');
   await run.waitForTurn('over');
   await run.click('.retry-route-economy-btn');
@@ -206,7 +206,7 @@ async function goOnWithDraft(chatId: string): Promise<void> {
       ...withSkill,
     },
   ]);
-  // Its token has outlasted the restart too.
+  // The MCP server's token has outlasted the restart too.
   expect(sentServers()).toEqual([
     { name: 'notion', enabled: true, type: 'stdio', ...SERVER, ...SERVER_SECRETS },
   ]);

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { AppRun } from './app-kit.ts';
 
-/** It serves for as long as its folder has a project file. */
+/** A stand-in for Rojo, which serves for as long as its folder has a project file. */
 const ROJO = `#!/bin/sh
 [ "$1" = --version ] && exec echo "Rojo 7.4.4"
 if [ -e default.project.json ]; then
@@ -18,7 +18,7 @@ exit 1
 const gameFolder = (run: AppRun) => join(run.userData, 'lanternfall');
 export const rojoProjectFile = (run: AppRun) => join(gameFolder(run), 'default.project.json');
 
-/** For `prepare` of a run. */
+/** Puts Rojo on the machine; for `prepare` of a run. */
 export async function installRojo(run: AppRun): Promise<void> {
   const tools = join(run.userData, 'tools');
   for (const folder of [tools, gameFolder(run)]) await mkdir(folder);

@@ -47,7 +47,7 @@ test.each(Object.entries(CIRCUMSTANCES))('with %s', async (name, bringAbout) => 
     {},
     `Go on with ${name}`,
   );
-  // Only hanging CLIs keep the host from telling their state, and nobody has waited for that.
+  // The host tells the state of the CLIs unless they hang, and nobody has waited for that.
   const isCliKnown = run.application.log().slice(logged).includes('[setup] codex: installed');
   if (bringAbout === CIRCUMSTANCES['agent CLIs that hang']) expect(isCliKnown).toBe(false);
 });

@@ -52,7 +52,7 @@ async function kill(child: ChildProcess): Promise<void> {
   await once(child, 'exit');
 }
 
-/** The same numbers in every run, so that a failure comes back. */
+/** Gives the same numbers in every run, so that a failure comes back. */
 function randomNumbers(seed: number): () => number {
   let state = seed;
   return () => {

@@ -30,7 +30,7 @@ export class StorePage {
     Object.assign(globalThis, { shellBridge: this.bridge });
     this.secrets = secrets;
     this.hub = createTestHub({ chats: [] });
-    // As start-up finds them.
+    // The projects as start-up finds them.
     this.store.set('projects', []);
     this.hub.updateProjectDirDisplay = () => {};
     this.hub.scheduleActiveChatRestore = () => {};
@@ -73,7 +73,7 @@ export class StorePage {
     return this.hub.projects;
   }
 
-  /** Its record, read from its file when need be. */
+  /** The chat's record, read from its file when need be. */
   async chat(id: string): Promise<Chat> {
     const project = this.projects.find(({ chats }) => chats.some((chat) => chat.id === id));
     const chat = this.store.getChatById(id);
