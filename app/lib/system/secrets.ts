@@ -26,7 +26,7 @@ let storageReady: Promise<void>;
 let loading: Promise<Map<string, string>> | null = null;
 /** Whatever file there is could not be read or decrypted in this run. */
 let leftUnopened = false;
-/** Made while there was no protected storage to keep them. */
+/** Changes that were made while there was no protected storage to keep them. */
 let changesInMemory: Change[] = [];
 
 /** Before the platform is `ready`, its storage claims to be missing; whoever asks earlier waits. */

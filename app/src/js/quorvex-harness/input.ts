@@ -1,6 +1,6 @@
 import type { CommandInput } from './command.ts';
 
-/** Nothing is piped or redirected in. */
+/** The input of a command when nothing is piped or redirected in. */
 export function noInput(): CommandInput {
   return { text: '', present: false, position: 0 };
 }

@@ -63,7 +63,7 @@ function readScreenshots(list: unknown, readPath: (path: string) => string): Pla
   });
 }
 
-/** Of a frame. */
+/** Reads the screenshots of a frame. */
 export function normalizeScreenshots(list: unknown): PlaytestScreenshot[] {
   return readScreenshots(list, decodePath);
 }

@@ -43,7 +43,10 @@ export class ChatSyncCommitService {
     addEventListener('online', () => void this.flushAllPendingCommits());
   }
 
-  /** Read when first needed, so that a commit scheduled before the replay doesn't replace those of the last run. */
+  /**
+   * The stored commits are read when first needed, so that one scheduled before the replay doesn't replace those of the
+   * last run.
+   */
   private get pending(): Map<string, PendingChatCommit> {
     this.loaded ??= readPendingCommits(this.options.storageKey ?? PENDING_COMMITS_KEY);
     return this.loaded;
@@ -128,7 +131,7 @@ export class ChatSyncCommitService {
   // ---- one attempt
 
   private async attempt(record: PendingChatCommit): Promise<boolean> {
-    // Counted before it begins, so that a commit that crashes the page isn't tried for ever.
+    // An attempt is counted before it begins, so that a commit that crashes the page isn't tried for ever.
     record.attemptCount += 1;
     record.lastAttemptAt = Date.now();
     this.store();

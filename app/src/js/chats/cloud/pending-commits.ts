@@ -61,7 +61,10 @@ export function readPendingCommits(storageKey: string): Map<string, PendingChatC
   return pending;
 }
 
-/** Never more than the length of its JSON text. Counting ends past the limit, so a huge chat costs no more. */
+/**
+ * Gives never more than the length of the value's JSON text. Counting ends past the limit, so a huge chat costs no
+ * more.
+ */
 function roughLength(value: unknown, limit: number): number {
   if (typeof value === 'string') return value.length;
   if (typeof value !== 'object' || value === null) return 0;
@@ -95,7 +98,7 @@ interface MeasuredCopy {
 const sumOf = (copies: readonly MeasuredCopy[]): number =>
   copies.reduce((sum, { length }) => sum + length, 0);
 
-/** As many as there is room for, the smallest first. */
+/** Picks as many copies as there is room for, the smallest first. */
 function copiesThatFit(copies: readonly MeasuredCopy[], room: number): MeasuredCopy[] {
   const kept = copies.toSorted((a, b) => a.length - b.length);
   while (kept.length > 0 && sumOf(kept) > room) kept.pop();

@@ -16,7 +16,7 @@ export interface OpenChats {
   closingId: string | null;
 }
 
-/** Without the tabs of chats that are gone, and with one for the active chat. */
+/** Gives the tabs without those of chats that are gone, and with one for the active chat. */
 export function refreshTabs(tabs: readonly string[], { exists, activeId, closingId }: OpenChats): string[] {
   const refreshed = tabs.filter(exists);
   const wantsTab = activeId !== null && activeId !== closingId && exists(activeId);

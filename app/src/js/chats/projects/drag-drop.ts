@@ -20,7 +20,7 @@ const comparable = (folder: string): string => folder.toLowerCase().replaceAll('
 
 /** A folder dropped anywhere on the window opens its project. */
 export class DragDrop implements DragDropApi {
-  /** Made by the first drag that brings files. */
+  /** The overlay is made by the first drag that brings files. */
   private overlay: HTMLElement | null = null;
   /** Elements that the drag has entered and not left: it has left the window when there is none. */
   private entered = 0;

@@ -4,7 +4,7 @@ import type { Chat, Project } from '../../core/records.ts';
 const THREAD_PREVIEW_LIMIT = 5;
 const THREAD_PREVIEW_PAGE_SIZE = 5;
 
-/** Without repeated ids, newest first. */
+/** Gives the chats newest first, without repeated ids. */
 export function getSortedChats(chats: readonly Chat[]): Chat[] {
   const byId = new Map<string, Chat>();
   for (const chat of chats) {

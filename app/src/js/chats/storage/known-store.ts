@@ -14,7 +14,7 @@ export interface KnownChat {
 /** What the store holds, as far as this page has read or written it. What is missing in it is news to the page. */
 export interface KnownStore {
   projectIds: ReadonlySet<string>;
-  /** By the path of its file. */
+  /** The stored chats, each by the path of its file. */
   chats: ReadonlyMap<string, KnownChat>;
   /** Null makes the next save commit the manifest whatever it holds. */
   manifest: string | null;

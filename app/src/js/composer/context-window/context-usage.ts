@@ -14,7 +14,7 @@ import {
 } from './context-window.ts';
 import { describeContextUsage, ringColour } from './ring-texts.ts';
 
-/** Of a circle with the radius 13. */
+/** The circumference of a circle with the radius 13. */
 const COMPOSER_CONTEXT_RING_CIRCUMFERENCE = 81.68;
 
 function fallbacksFor(hub: Hub, chat: Chat) {

@@ -10,7 +10,7 @@ import { mayUseKeyOf } from './key-check.ts';
 import { normalizeOutgoingImages } from './outgoing-images.ts';
 import { isStopButton } from './send-button.ts';
 
-/** As it was when the user sent it: by the time it leaves, another chat may be on screen. */
+/** What the composer held when the user sent it: by the time it leaves, another chat may be on screen. */
 export interface Submission {
   content: string;
   images: ImageAttachment[];

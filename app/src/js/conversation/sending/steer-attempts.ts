@@ -32,7 +32,7 @@ export class SteerAttempts {
     this.pendingSteerAttempts = this.pendingSteerAttempts.filter((known) => known !== attempt);
   }
 
-  /** By the request's id; an older helper echoes only the stamp, which must then mean a single steer. */
+  /** Finds a steer by the request's id; an older helper echoes only the stamp, which must then mean a single steer. */
   findPendingSteerAttempt(answer: SteerAnswer, now: number): SteerAttempt | null {
     this.prunePendingSteerAttempts(now);
     const ofChat = this.pendingSteerAttempts.filter(

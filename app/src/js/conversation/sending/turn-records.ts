@@ -12,7 +12,7 @@ interface PendingStop {
 
 /** What the sender remembers of a chat, beyond its single turns. */
 export interface TurnRecord {
-  /** Written to the helper, and no frame has ended it yet. */
+  /** The request that was written to the helper and that no frame has ended yet. */
   inFlight: SentOperation | null;
   lastSent: SentOperation | null;
   /** The newest requests that are over, for the frames that still echo them. */

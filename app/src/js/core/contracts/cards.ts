@@ -11,7 +11,7 @@ export interface PlaytestPanelApi {
   show(chatId: string | null): void;
   hide(finalMessage?: string, chatId?: string | null): void;
   setResult(message: string, chatId?: string | null): void;
-  /** Of the card that runs on screen; never stored. */
+  /** Changes the status of the card that runs on screen; never stored. */
   updateStatus(text: string): void;
   /** Whether a playtest of the chat runs: its card shows what the chat's turn is doing, and no activity rows begin. */
   isRunningIn(chatId: string): boolean;

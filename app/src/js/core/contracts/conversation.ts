@@ -23,7 +23,7 @@ export interface SendOptions {
   /** Sent in place of content and pictures when the turn resumes a Codex thread, which holds them already. */
   contentWhenResumed?: string;
   userBubbleVariant?: string;
-  /** Of the prompt's item, when it stands in the timeline already. The newest prompt unless given. */
+  /** Id of the prompt's item, when it stands in the timeline already. The newest prompt unless given. */
   promptId?: string;
   /** When the user pressed Send: the turn's duration counts from here. */
   submittedAt?: number;

@@ -75,7 +75,7 @@ export interface MessageRendererApi {
   /** The live row of a running turn that has no other. */
   createFallbackProcessingStatusElement(chatId: string): HTMLElement;
   removeThinkingBlockElement(itemId: string, chatId: string): void;
-  /** Of a prompt that has just been added and that started by itself. What is drawn stays as it is. */
+  /** Draws a prompt that has just been added and that started by itself. What is drawn stays as it is. */
   appendPromptElement(item: UserItem): void;
   appendRawHtmlElement(item: RawHtmlItem): void;
   appendChatImageElement(item: ImageItem): void;
@@ -127,9 +127,9 @@ export type DiffFrame = Readonly<Record<string, unknown>>;
 export interface RestoreOptions {
   /** An empty text deletes the file, unless it is to exist. */
   keepEmpty?: boolean;
-  /** Of a file that is written: it can be run. */
+  /** A file that is written can be run. */
   isExecutable?: boolean;
-  /** Of a file that is deleted: its folder goes with it, if nothing else is in it. */
+  /** A file that is deleted takes its folder with it, if nothing else is in that. */
   withFolder?: boolean;
 }
 

@@ -70,7 +70,7 @@ export class Options {
     return this.given.filter((option) => option.name === name).map(({ value }) => value);
   }
 
-  /** For a command that changes files or variables. */
+  /** Refuses unknown options, for a command that changes files or variables. */
   refuseUnknown(): this {
     const [unknown] = this.unknown;
     return unknown ? refuse(`${this.command} ${unknown}`) : this;

@@ -19,9 +19,9 @@ export interface SearchOptions {
   countOnly: boolean;
   wordMatch: boolean;
   lineMatch: boolean;
-  /** Without it, grep's answer to a script doesn't go into folders. */
+  /** Without `recursive`, grep's answer to a script doesn't go into folders. */
   recursive: boolean;
-  /** Without it, rg's answer to a script leaves hidden files out. */
+  /** Without `hidden`, rg's answer to a script leaves hidden files out. */
   hidden: boolean;
   /** rg's answer to a script leaves out what the ignore files name. */
   ignoreFiles: boolean;

@@ -21,7 +21,7 @@ export interface Look {
 
 export type Instruction =
   | { op: 'character'; test: CharacterTest }
-  /** As many characters as there are, and then fewer: the same as a split before each of them. */
+  /** Takes as many characters as there are, and then fewer, as if a split stood before each of them. */
   | ({ op: 'run'; test: CharacterTest } & Fork)
   | { op: 'assertion'; source: string }
   /** Tries `first`, then `second`. Every split is tried once at each index. */

@@ -18,7 +18,7 @@ interface GroupRange {
 
 export interface ReadPattern {
   tree: PatternNode;
-  /** With the whole match as group 0. */
+  /** The count includes the whole match as group 0. */
   groupCount: number;
   refersBack: boolean;
 }
@@ -31,7 +31,7 @@ export function readPattern(source: string): ReadPattern {
 
 class PatternReader {
   refersBack = false;
-  /** With the whole match as group 0. */
+  /** The count includes the whole match as group 0. */
   groupCount = 1;
   private index = 0;
 

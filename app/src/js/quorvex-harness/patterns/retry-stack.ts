@@ -3,7 +3,7 @@
  * themselves.
  */
 export class RetryStack {
-  /** Of the latest retry: the instruction to go on with, or ~slot of a capture that gets its `value` back. */
+  /** Where the latest retry leads: the instruction to go on with, or ~slot of a capture that gets its `value` back. */
   target = 0;
   /** The index to go on from; every one before it, down to `least`, is to be tried as well. */
   value = 0;

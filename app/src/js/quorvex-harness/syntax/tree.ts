@@ -22,7 +22,7 @@ export interface ParameterPart {
   /** Empty for a plain reference. */
   op: string;
   value?: ShellWord;
-  /** Of `${name/value/replacement}`, whose operator is `/` or `//`. */
+  /** The replacement of `${name/value/replacement}`, whose operator is `/` or `//`. */
   replacement?: ShellWord;
   /** `${name:offset:length}` */
   slice?: { offset?: ArithNode; length?: ArithNode };

@@ -12,7 +12,7 @@ import { MemoryFiles } from './memory-files.ts';
 
 interface BenchRow {
   name: string;
-  /** Without the time that the helper takes to answer. */
+  /** The harness's time, without what the helper takes to answer. */
   harnessMs: number;
   /** The whole run of the real tool; infinite when it isn't installed. */
   realMs: number;

@@ -17,7 +17,7 @@ export interface ServerDraft {
   env: string;
   url: string;
   headers: string;
-  /** By the preset's required keys. */
+  /** The secrets by the preset's required keys. */
   secrets: Readonly<Record<string, string>>;
   /** Environment entries or headers of several lines. The boxes take one line for each, so these stay out of them. */
   longEntries: TextMap;

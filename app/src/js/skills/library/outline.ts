@@ -12,7 +12,7 @@ import {
 
 export interface Outline {
   updated_at: string;
-  /** By slug. */
+  /** The skills by slug. */
   skills: Record<string, { text: string; enabled: boolean }>;
   project_disabled: Record<string, string[]>;
 }

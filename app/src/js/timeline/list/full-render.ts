@@ -183,7 +183,7 @@ function replaceAllBefore(element: HTMLElement, drawn: HTMLElement): void {
   element.before(...drawn.childNodes);
 }
 
-/** Once the new list is in the page, and before it is scrolled: the dock adds to its height. */
+/** Called once the new list is in the page, and before it is scrolled: the dock adds to its height. */
 function syncPreviews(chatId: string | null): void {
   pruneBlenderPreviews();
   syncLiveBlenderPreview(chatId);

@@ -70,7 +70,7 @@ const CONTENT_TYPES: ReadonlySet<TimelineItem['type']> = new Set([
   'vfx_sheet',
 ] as const);
 
-/** Until a chat holds such an item it welcomes its user. */
+/** Whether an item counts as content: until a chat holds some, it welcomes its user. */
 export function isContent(item: TimelineItem): boolean {
   return item.type === 'plan_review' ? item.status !== 'thread_started' : CONTENT_TYPES.has(item.type);
 }

@@ -61,7 +61,7 @@ export class TimelineWindow {
     return chatId === this.lastRenderedChatId ? (this.timelineStartByChat.get(chatId) ?? null) : null;
   }
 
-  /** Before a full render that goes to the end: what a reader has loaded far above needn't be drawn again. */
+  /** Called before a full render that goes to the end: what a reader has loaded far above needn't be drawn again. */
   leaveOldestBehind(timeline: readonly TimelineItem[]): void {
     const elements = [...(messageList()?.children ?? [])];
     const isDrawn = this.hub.store.get('activeChatId') === this.lastRenderedChatId;
