@@ -299,6 +299,16 @@ test('"/compact" is no prompt, and a confirmed compact moves the start of what C
   expect(texts(a)).toEqual(['one']);
 });
 
+test('what is typed while "/compact" runs is no word to it: it starts the next turn', () => {
+  type('one');
+  finish(a);
+  type('/compact');
+  type('two');
+  expect(hub.frames).toHaveLength(2);
+  finish(a);
+  expect(hub.frames[2]).toMatchObject({ prompt: 'two', message_index: 2 });
+});
+
 test('"/compact" gives no time to what a crash left open', () => {
   type('one');
   finish(a, 'done', { claude_session_id: 's', has_history: true });
