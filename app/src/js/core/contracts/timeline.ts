@@ -127,9 +127,9 @@ export type DiffFrame = Readonly<Record<string, unknown>>;
 export interface RestoreOptions {
   /** An empty text deletes the file, unless it is to exist. */
   keepEmpty?: boolean;
-  /** A file that is written can be run. */
+  /** True when the file that is written is to be executable. */
   isExecutable?: boolean;
-  /** A file that is deleted takes its folder with it, if nothing else is in that. */
+  /** True when the folder of a deleted file goes with it, if nothing else is in it. */
   withFolder?: boolean;
 }
 
