@@ -26,6 +26,7 @@ import { PendingMessageUI } from './conversation/sending/message-queue.ts';
 import { MessageSender } from './conversation/sending/message-sender.ts';
 import { AiProviderAnalytics } from './conversation/telemetry/ai-provider-analytics.ts';
 import { TtfwAnalytics } from './conversation/telemetry/ttfw-analytics.ts';
+import { accountKeyOfProject } from './core/account-key.ts';
 import { accountOnScreen } from './core/accounts.ts';
 import { recallConnectionConfig, selectConnectionConfig } from './core/connection-origins.ts';
 import type { ChatOperations } from './core/contracts/chats.ts';
@@ -228,6 +229,8 @@ export class QuorvexApp extends HubState implements HubManagers {
 
     await storedTree;
     void meetDurablePrompt(this);
+    const activeProject = this._projects.find(({ id }) => id === this.activeProjectId);
+    this.accounts.giveToOwner(activeProject ? accountKeyOfProject(this, activeProject) : this.apiKey);
     this.projectManager.syncManager.seedStore();
     // Before, nobody could tell whose account is on screen.
     void validateApiKeyAtStartup(accountOnScreen(this).key);

@@ -76,6 +76,11 @@ function readEarlierRouteChoice(activeKey: string): RouteChoice | null {
   return isOfActive ? readRouteChoice(stored) : null;
 }
 
+function isOwnerUnknown(): boolean {
+  const isRouteStored = getRaw(KEYS.useQuorvexCredits) !== null || getRaw(KEYS.byoSubscription) !== null;
+  return isRouteStored && getRaw(KEYS.accountOnScreen) === null;
+}
+
 function readChoices(value: unknown): AccountChoices | null {
   const stored = asRecord(value);
   if (typeof stored.useQuorvexCredits !== 'boolean') return null;
@@ -109,19 +114,27 @@ export class KnownAccounts {
 
   constructor(private readonly composer: ComposerChoices) {}
 
-  /** At start, when the composer has read its keys. Earlier versions didn't store whose choices those are. */
+  /** At start, when the composer has read its keys. */
   restore(activeKey: string): void {
     for (const [id, stored] of Object.entries(asRecord(getJSON(KEYS.accountChoices, null)))) {
       const choices = readChoices(stored);
       if (choices) this.records.set(id, choices);
     }
     const owner = getRaw(KEYS.accountOnScreen);
-    const isRouteStored = getRaw(KEYS.useQuorvexCredits) !== null || getRaw(KEYS.byoSubscription) !== null;
-    if (owner === null && isRouteStored) {
-      this.adopt(activeKey);
-      this.change(activeKey, { routeChoice: readEarlierRouteChoice(activeKey) });
-    } else if (owner) this.shownId = owner;
+    if (owner) this.shownId = owner;
+    // A guess until the stored projects are read, so it isn't kept.
+    else if (isOwnerUnknown()) this.adopt(activeKey);
     else this.show(activeKey);
+  }
+
+  /**
+   * Earlier versions didn't store whose choices the composer holds. They are the active project's account's, and its key
+   * may have lain among the stored projects.
+   */
+  giveToOwner(activeKey: string): void {
+    if (!isOwnerUnknown()) return;
+    this.adopt(activeKey);
+    this.change(activeKey, { routeChoice: readEarlierRouteChoice(activeKey) });
   }
 
   /** What the composer holds are the choices of this account. */

@@ -336,6 +336,7 @@ test.each([
     const choice = { value: true, untilMs: 0, isUnsaved: true, account };
     localStorage.setItem('quorvex_ai_mode_user_choice', JSON.stringify(choice));
     hub.accounts.restore('test-key');
+    hub.accounts.giveToOwner('test-key');
     await sync.load({ refreshManagedCredits: false });
     expect(written().filter((change) => 'use_quorvex_credits' in change)).toHaveLength(writes);
   },
