@@ -26,7 +26,8 @@ import {
   waitForServerReady,
 } from './helper-server.ts';
 
-type Behaviour = 'ready' | 'never ready' | 'slow' | 'exits at once' | 'exits after ready' | 'ignores SIGTERM';
+type Behaviour =
+  'ready' | 'slow' | 'never ready' | 'hangs' | 'exits at once' | 'exits after ready' | 'ignores SIGTERM';
 
 interface Start {
   pid: number;
@@ -133,6 +134,14 @@ test('a helper that says that it listens is asked at once, however long the paus
   expect(await waitForServerReady({ baseDelayMs: anHourMs, maxDelayMs: anHourMs })).toBe(true);
 });
 
+test('a helper that takes longer for each answer than a check waits is ready all the same', async () => {
+  placeHelper();
+  setUp(['slow'], { timing: { healthTimeoutMs: 50, quickHealthTimeoutMs: 50 } });
+  await startHelperServer();
+  expect(await waitForServerReady({ ...PATIENT, restartAttempts: 0 })).toBe(true);
+  expect(starts()).toHaveLength(1);
+});
+
 test('what the helper prints in two pieces is logged as one, since a key may be cut there', async () => {
   placeHelper();
   setUp(['never ready']);
@@ -151,7 +160,7 @@ test('without any executable nothing starts, and the wait ends by itself', async
   expect(starts()).toEqual([]);
 });
 
-test.each<Behaviour>(['exits at once', 'never ready', 'slow', 'ignores SIGTERM'])(
+test.each<Behaviour>(['exits at once', 'never ready', 'hangs', 'ignores SIGTERM'])(
   'a first helper that "%s" is replaced by one that works',
   async (first) => {
     placeHelper();

@@ -6,6 +6,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { atMost } from '../../src/js/core/at-most.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
 import { asRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
@@ -45,6 +46,8 @@ interface HelperTiming {
   /** Pauses before the restarts of a series; the last one repeats. */
   restartDelaysMs: readonly number[];
   healthTimeoutMs: number;
+  /** Until then an answer counts although the next checks have begun: a busy machine's helper is slow, not broken. */
+  lateHealthTimeoutMs: number;
   /** For a look, out of turn, at whether a helper already answers. */
   quickHealthTimeoutMs: number;
   /** How long a helper may take to end when asked to, and when killed. */
@@ -59,6 +62,7 @@ const PORT_POLL_MS = 50;
 const HELPER_TIMING: HelperTiming = {
   restartDelaysMs: UNEXPECTED_RESTART_DELAYS_MS,
   healthTimeoutMs: 1500,
+  lateHealthTimeoutMs: 15_000,
   quickHealthTimeoutMs: 750,
   stopGraceMs: 6000,
   killGraceMs: 1000,
@@ -313,17 +317,25 @@ async function checkUntilReady(
   { maxAttempts, baseDelayMs, maxDelayMs }: Required<ReadinessOptions>,
   signal: AbortSignal,
 ): Promise<ReadinessFailure | undefined> {
+  // By any answer, also one to an earlier check.
+  const ready = new AbortController();
+  const over = AbortSignal.any([signal, ready.signal]);
   for (let attempt = 1; ; attempt++) {
     const helper = helperServer;
     const printed = new Promise((resolve) => helper?.stdout?.once('data', resolve));
-    const reason = await findHealthFlaw(timing.healthTimeoutMs);
-    if (!reason) return undefined;
+    const check = findHealthFlaw(timing.lateHealthTimeoutMs).then((flaw) => {
+      if (!flaw) ready.abort();
+      return flaw;
+    });
+    const reason = (await atMost(check, timing.healthTimeoutMs)) ?? 'health request timeout';
+    if (ready.signal.aborted) return undefined;
     if (!helperServer || attempt >= maxAttempts) return { attempt, reason, helper };
-    const paused = pause(computeBackoffDelay(baseDelayMs, maxDelayMs, attempt), signal);
+    const paused = pause(computeBackoffDelay(baseDelayMs, maxDelayMs, attempt), over);
     // A helper says when it listens. Asking then, out of turn, spares the user the rest of the pause.
     const hasPrinted = await Promise.race([printed.then(() => true), paused]);
     if (hasPrinted && !(await findHealthFlaw(timing.quickHealthTimeoutMs))) return undefined;
     await paused;
+    if (ready.signal.aborted) return undefined;
   }
 }
 
