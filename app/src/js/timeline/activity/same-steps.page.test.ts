@@ -272,11 +272,14 @@ function playTurn(frames: readonly Frame[], look: (step: number) => void): unkno
   return stored();
 }
 
-test.each([false, true])(
-  'any frames leave the same chat however it is looked at, thoughts hidden: %s',
-  (hidden) => {
+/** All sequences together draw for longer than one test may take on a busy machine. */
+const SEEDS_AT_ONCE = 20;
+
+test.each([false, true].flatMap((hidden) => [1, 21, 41].map((firstSeed) => [hidden, firstSeed] as const)))(
+  'any frames leave the same chat however it is looked at, thoughts hidden: %s, sequences from %i on',
+  (hidden, firstSeed) => {
     setHideThinkingEnabled(hidden);
-    for (let seed = 1; seed <= 60; seed += 1) {
+    for (let seed = firstSeed; seed < firstSeed + SEEDS_AT_ONCE; seed += 1) {
       const random = randomFrom(seed);
       const frames = Array.from({ length: 12 }, () => FRAMES[random(FRAMES.length)] ?? hintFrame('Working'));
       const told = JSON.stringify(frames);
