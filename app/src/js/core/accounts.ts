@@ -129,10 +129,10 @@ export class KnownAccounts {
 
   /**
    * Earlier versions didn't store whose choices the composer holds. They are the active project's account's, and its key
-   * may have lain among the stored projects.
+   * may have lain among the stored projects. While that key can't be read they wait for it, also over a restart.
    */
   giveToOwner(activeKey: string): void {
-    if (!isOwnerUnknown()) return;
+    if (!activeKey || !isOwnerUnknown()) return;
     this.adopt(activeKey);
     this.change(activeKey, { routeChoice: readEarlierRouteChoice(activeKey) });
   }

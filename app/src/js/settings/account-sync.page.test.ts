@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { KnownAccounts } from '../core/accounts.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { el } from '../ui/dom.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
@@ -341,3 +342,14 @@ test.each([
     expect(written().filter((change) => 'use_quorvex_credits' in change)).toHaveLength(writes);
   },
 );
+
+test('an earlier version’s choices wait for their account while its key can’t be read', () => {
+  localStorage.setItem('quorvex_use_quorvex_credits', 'true');
+  hub.useQuorvexCredits = true;
+  for (const key of ['', 'test-key']) {
+    hub.accounts = new KnownAccounts(hub);
+    hub.accounts.restore(key);
+    hub.accounts.giveToOwner(key);
+  }
+  expect(hub.accounts.choicesOf('test-key')?.useQuorvexCredits).toBe(true);
+});
