@@ -2,6 +2,9 @@ import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { type TurnFold, turnWorkLabel } from './fold-plan.ts';
 
+/** More than this is gone in a blink: laying it all out once more would only hold up the answer. */
+const MOST_ITEMS_SEEN_FOLDING = 60;
+
 /** What the user opened stays open through every redraw, until the page is loaded again. */
 const openedFolds = new Set<string>();
 
@@ -46,6 +49,8 @@ const isOpenedByUser = (block: HTMLElement) => openedFolds.has(block.dataset.tur
 export function animateTurnWorkClosing(block: HTMLElement): void {
   if (isOpenedByUser(block)) return;
   ensureWorkIsDrawn(block);
+  const itemCount = block.querySelector('.turn-work-body')?.childElementCount ?? 0;
+  if (itemCount > MOST_ITEMS_SEEN_FOLDING) return;
   block.classList.add('expanded');
   // Two frames: the open state must have been styled once.
   requestAnimationFrame(() =>

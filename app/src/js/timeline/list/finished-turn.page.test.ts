@@ -79,6 +79,19 @@ test('a selection, an opened output and every element of earlier turns outlast t
   expect(text()).toEqual(kept);
 });
 
+test('the work of a very long turn is folded at once, and whole when it is opened', async () => {
+  page.startTurn(page.a);
+  page.hub.messageRenderer.render();
+  for (let step = 0; step < 70; step += 1) hint('Running Studio command', '', `print(${step})`);
+  say('Done');
+  page.receive(page.a, 'done');
+  expect(page.all('.turn-work.expanded')).toHaveLength(0);
+  page.all('.turn-work-header')[0]?.click();
+  await frames();
+  expect(page.all('.turn-work.expanded .status-command')).toHaveLength(70);
+  expect(page.all('.turn-work .status-command')[69]?.getBoundingClientRect().height).toBeGreaterThan(0);
+});
+
 test('whoever reads the work of a turn when it ends goes on reading there', async () => {
   page.startTurn(page.a);
   page.hub.messageRenderer.render();

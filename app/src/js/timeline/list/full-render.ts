@@ -118,10 +118,10 @@ export function foldFinishedTurn(hub: Hub, window: TimelineWindow): boolean {
   const folds = new Drawing(hub, chat, chat.timeline, start).findNewFolds(list);
   if (!folds) return false;
   const followsEnd = isChatScrollPinnedToBottom();
-  const keepPlace = rememberPlace(list);
+  // Only a reader further up has a place to keep: finding it lays out the whole chat.
+  const keepPlace = followsEnd ? scrollChatMessagesToEndNow : rememberPlace(list);
   for (const { fold, drawn } of folds) foldDrawnWork(fold, drawn, followsEnd);
-  if (followsEnd) scrollChatMessagesToEndNow();
-  else if (folds.length > 0) keepPlace();
+  if (followsEnd || folds.length > 0) keepPlace();
   window.scheduleFillViewport();
   hub.planModeManager.syncComposerDock();
   return true;
