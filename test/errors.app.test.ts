@@ -44,6 +44,8 @@ test('a model that repeats itself gets one more try by itself, and then one by t
   await run.waitForTurn('over');
   await run.click('.retry-degeneration-btn');
   await run.waitForText('Try 3 went through.');
+  await run.waitForTurn('over');
+  expect(await run.page.$('.retry-degeneration-btn:enabled')).toBeNull();
 });
 
 test('a model outside the plan is changed for the free one', async () => {
@@ -54,6 +56,8 @@ test('a model outside the plan is changed for the free one', async () => {
     'gpt-5.6-terra',
     'gpt-5.6-terra',
   ]);
+  await run.waitForTurn('over');
+  expect(await run.page.$('.retry-terra-btn:enabled')).toBeNull();
 });
 
 test('an expired Claude sign-in can be left for Quorvex Credits', async () => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { el } from '../../ui/dom.ts';
 import { TitlebarTabs } from './titlebar-tabs.ts';
@@ -62,4 +62,9 @@ test('the keyboard stays in the strip when it closes a tab', async () => {
   await userEvent.keyboard('{Enter}');
   expect(tabs()).toEqual(['c', 'a']);
   expect(document.activeElement).toBe(document.querySelector('.tab.active'));
+});
+
+test('a tab is called by its chat alone, without its close button', () => {
+  new TitlebarTabs(hub).bind();
+  expect(page.getByRole('tab', { name: 'a', exact: true }).elements()).toHaveLength(1);
 });

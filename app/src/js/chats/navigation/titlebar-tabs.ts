@@ -30,7 +30,8 @@ function drawTab({ id, title, provider, isActive, canClose }: TabView): HTMLElem
       class: `tab${isActive ? ' active' : ''}`,
       title,
       tabIndex: 0,
-      attrs: { role: 'tab', 'aria-selected': isActive },
+      // Its content would name the close button too.
+      attrs: { role: 'tab', 'aria-selected': isActive, 'aria-label': title },
       dataset: { chatId: id },
     },
     el(

@@ -266,11 +266,9 @@ export class TurnStart {
     if (item && !options.displayContent) chat.waitingPromptId = item.id;
     const isFirst = chat.timeline?.filter(isPrompt).length === 1;
     if (isFirst && isNewChatTitle(chat.title)) chat.title = titleFromPrompt({ content: text, images });
-    if (!isOnScreen(this.hub, chat.id)) return item;
-    if (!options.startsByItself) {
-      hub.renderMessages();
-      scrollChatMessagesToEnd({ force: true });
-    } else if (item) hub.messageRenderer.appendPromptElement(item);
+    if (!item || !isOnScreen(hub, chat.id)) return item;
+    hub.messageRenderer.appendPromptElement(item);
+    if (!options.startsByItself) scrollChatMessagesToEnd({ force: true });
     return item;
   }
 

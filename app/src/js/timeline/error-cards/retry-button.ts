@@ -1,9 +1,12 @@
-/** Buttons that send a failed request again. Once a newer one was sent they are off for good: they would send that one. */
+/**
+ * Buttons that send a failed request again. Once a retry was answered or a newer request was sent they are off for good:
+ * they would run what is done, or send the newer one.
+ */
 import type { Hub } from '../../core/hub.ts';
 import { messageList } from '../list/message-list.ts';
-import { isOfNewestRequest } from '../turns/requests.ts';
+import { canRetry } from '../turns/requests.ts';
 
-const RETIRED_TITLE = 'A newer message was sent since. Send a new message to continue.';
+const RETIRED_TITLE = 'The chat has gone on since. Send a new message to continue.';
 
 export function asRetryButton(button: HTMLButtonElement): HTMLButtonElement {
   button.dataset.retry = 'offered';
@@ -19,7 +22,7 @@ export function retireRetryButtons(hub: Hub, root: Element | null = messageList(
   for (const button of root?.querySelectorAll<HTMLButtonElement>('[data-retry="offered"]') ?? []) {
     const cardId = button.closest<HTMLElement>('[data-timeline-item-id]')?.dataset.timelineItemId;
     const card = timeline.findLast(({ id }) => id === cardId);
-    if (card?.type !== 'error' || isOfNewestRequest(card, timeline)) continue;
+    if (card?.type !== 'error' || canRetry(card, timeline)) continue;
     button.dataset.retry = 'retired';
     button.disabled = true;
     button.title = RETIRED_TITLE;

@@ -135,3 +135,14 @@ test('a waiting prompt that starts by itself leaves a reader further up where th
   expect(scroller.scrollTop).toBe(0);
   expect(getSelection()?.toString().trim()).toBe('Take this word');
 });
+
+test('a typed prompt leaves what is opened and selected as it is', () => {
+  page.startTurn(page.a);
+  say('Take this word');
+  edit('game.Pads');
+  page.receive(page.a, 'done');
+  const before = [...page.list.children];
+  page.hub.messageSender.sendContentToChat('And now?', page.a);
+  expect(before.filter((element) => !element.isConnected)).toHaveLength(0);
+  expect(page.list.children[before.length]?.textContent).toContain('And now?');
+});

@@ -1,6 +1,6 @@
 /** Which of a chat's requests a retry would send again: always its newest, a turn's or a compact's. */
 import type { ErrorItem, TimelineItem, UserItem } from '../../core/records.ts';
-import { opensTurn, type Timeline } from './turns.ts';
+import { isReplyItem, opensTurn, type Timeline } from './turns.ts';
 
 interface NewestRequest {
   prompt: UserItem | null;
@@ -24,10 +24,15 @@ export function findNewestRequest(timeline: Timeline): NewestRequest {
   return { prompt: isPrompt(prompt) ? prompt : null, isFailedCompact: lastCompact?.type === 'error', since };
 }
 
-/** Whether a retry would send again the request that this card tells of. */
-export function isOfNewestRequest(card: ErrorItem, timeline: Timeline): boolean {
+/** Whether a retry would send again the request that this card tells of, and that request still needs one. */
+export function canRetry(card: ErrorItem, timeline: Timeline): boolean {
   const { prompt, isFailedCompact } = findNewestRequest(timeline);
+  const cardIndex = timeline.indexOf(card);
   // Earlier versions noted no prompt.
-  const failedId = card.promptId ?? timeline.slice(0, timeline.indexOf(card)).findLast(opensTurn)?.id;
-  return failedId === prompt?.id && Boolean(card.failedCompact) === isFailedCompact;
+  const failedId = card.promptId ?? timeline.slice(0, cardIndex).findLast(opensTurn)?.id;
+  const outcome = timeline
+    .slice(cardIndex + 1)
+    .findLast((item) => item.type === 'error' || isReplyItem(item));
+  const wasAnswered = outcome !== undefined && outcome.type !== 'error';
+  return failedId === prompt?.id && Boolean(card.failedCompact) === isFailedCompact && !wasAnswered;
 }
