@@ -139,6 +139,20 @@ test('only Cancel and its like discard what was typed', async () => {
 });
 
 test.each([
+  ['notifications', 'task-completion-notifications-checkbox', true],
+  ['notifications', 'task-completion-sound-checkbox', true],
+  ['chat', 'collapse-thinking-checkbox', true],
+  ['mcp', 'add-quorvex-mcp-server-checkbox', false],
+  ['discord', 'discord-rpc-checkbox', false],
+])('after Cancel the switch %s / %s is on: %s', async (section, id, staysOn) => {
+  await run.click(`[data-settings-section="${section}"]`);
+  await run.click(`#${id}`);
+  await run.click('#btn-cancel-settings');
+  await run.click('#btn-settings');
+  expect(await run.page.$eval(`#${id}`, (box) => Reflect.get(box, 'checked'))).toBe(staysOn);
+});
+
+test.each([
   ['skills', 'new', 'skill-name-input'],
   ['mcp', 'add', 'mcp-server-name-input'],
 ])('an editor of the section %s keeps its text until Cancel', async (section, control, field) => {

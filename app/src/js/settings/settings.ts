@@ -4,14 +4,12 @@ import { RenderStyleSettingsPanel } from '../cards/renders/render-style-panel.ts
 import { accountOnScreen } from '../core/accounts.ts';
 import { openExternalUrl } from '../core/community-links.ts';
 import type { SettingsApi } from '../core/contracts/settings.ts';
-import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { services } from '../core/service-settings.ts';
 import { getRaw, KEYS, set } from '../core/storage.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
 import { clearApiKeyValidation, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
-import { isHideThinkingEnabled, setHideThinkingEnabled } from '../timeline/reasoning/setting.ts';
 import { byId } from '../ui/dom.ts';
 import { hideNoticeToast, showNoticeToast } from '../ui/notice-toast.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
@@ -20,6 +18,7 @@ import { AccountsInUse } from './accounts-in-use.ts';
 import { McpServersSettingsPanel } from './mcp/mcp-panel.ts';
 import { installPlugin, updatePluginStatus } from './plugin-row.ts';
 import { syncCodexPlaytestSubagentSelect } from './subagent-select.ts';
+import { checkboxOf, SETTINGS_SWITCHES, switchesThatActAt } from './switches.ts';
 import { saveSystemPrompt } from './system-prompt.ts';
 import { ThemeCards } from './theme-cards.ts';
 import { UnsavedEntries } from './unsaved-entries.ts';
@@ -65,13 +64,9 @@ export class Settings implements SettingsApi {
     this.fillAccount();
     this.loadedPrompt = getRaw(KEYS.customPrompt) ?? '';
     byId('input-custom-prompt', HTMLTextAreaElement).value = this.loadedPrompt;
-    this.check('collapse-thinking-checkbox', isHideThinkingEnabled());
+    for (const row of SETTINGS_SWITCHES) checkboxOf(row).checked = row.read(this.hub);
     syncCodexPlaytestSubagentSelect(this.hub);
     this.themeCards.select(getRaw(KEYS.diffTheme) ?? 'studio');
-    this.check('task-completion-notifications-checkbox', this.hub.taskNotificationManager.enabled);
-    this.check('task-completion-sound-checkbox', this.hub.taskNotificationManager.soundEnabled);
-    this.check('discord-rpc-checkbox', this.hub.isDiscordRpcEnabled());
-    this.check('add-quorvex-mcp-server-checkbox', this.hub.isAddQuorvexMCPServerEnabled());
     this.unsaved.restore();
     this.hub.syncComposerDropdown('codex-playtest-subagent-control');
     this.renderStylePanel.open();
@@ -109,8 +104,7 @@ export class Settings implements SettingsApi {
     const isNewKey = key !== hub.apiKey;
     // The fields are read before the wait, during which the page can be closed and filled anew.
     const subagentModel = byId('codex-playtest-subagent-select', HTMLSelectElement).value;
-    const notifies = byId('task-completion-notifications-checkbox', HTMLInputElement).checked;
-    const playsSound = byId('task-completion-sound-checkbox', HTMLInputElement).checked;
+    const switches = switchesThatActAt('save').map((row) => ({ ...row, enabled: checkboxOf(row).checked }));
 
     const saveButton = byId('btn-save-settings', HTMLButtonElement);
     saveButton.disabled = true;
@@ -120,9 +114,9 @@ export class Settings implements SettingsApi {
       saveButton.disabled = false;
     });
     hub.setCodexPlaytestSubagentModelPreference(subagentModel);
-    hub.setAddQuorvexMCPServerEnabled(byId('add-quorvex-mcp-server-checkbox', HTMLInputElement).checked);
-    hub.taskNotificationManager.setEnabled(notifies);
-    hub.taskNotificationManager.setSoundEnabled(playsSound);
+    // Its switch has acted already, but each Save sends the helper this frame again.
+    hub.setAddQuorvexMCPServerEnabled(hub.isAddQuorvexMCPServerEnabled());
+    for (const { write, enabled } of switches) write(hub, enabled);
     hub.setAccountKey(key);
     if (isPromptSaved) this.closeAfterSave();
     else hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
@@ -186,10 +180,6 @@ export class Settings implements SettingsApi {
     return byId('input-api-key', HTMLInputElement);
   }
 
-  private check(id: ElementId, checked: boolean): void {
-    byId(id, HTMLInputElement).checked = checked;
-  }
-
   private setShown(isShown: boolean): void {
     const { hub } = this;
     if (isShown ? hub.sidebarCollapsed : this.hasOpenedSidebar) {
@@ -221,7 +211,7 @@ export class Settings implements SettingsApi {
   }
 
   private showTransparency(enabled: boolean): void {
-    this.check('transparency-checkbox', enabled);
+    byId('transparency-checkbox', HTMLInputElement).checked = enabled;
     byId('transparency-restart-msg').classList.toggle('hidden', enabled === this._startupTransparency);
   }
 
@@ -230,17 +220,13 @@ export class Settings implements SettingsApi {
     if (this.isBound) return;
     this.isBound = true;
     const { hub } = this;
-    const onSwitch = (id: ElementId, act: (checked: boolean) => unknown) => {
-      const checkbox = byId(id, HTMLInputElement);
-      checkbox.addEventListener('change', () => act(checkbox.checked));
-    };
-    onSwitch('collapse-thinking-checkbox', (hide) => {
-      setHideThinkingEnabled(hide);
-      if (hub.activeChat) hub.messageRenderer.render({ resetChunk: true });
-    });
-    onSwitch('discord-rpc-checkbox', (enabled) => hub.setDiscordRpcEnabled(enabled));
-    onSwitch('add-quorvex-mcp-server-checkbox', (enabled) => hub.setAddQuorvexMCPServerEnabled(enabled));
-    onSwitch('transparency-checkbox', async (wanted) => {
+    for (const row of switchesThatActAt('change')) {
+      const checkbox = checkboxOf(row);
+      checkbox.addEventListener('change', () => row.write(hub, checkbox.checked));
+    }
+    const transparency = byId('transparency-checkbox', HTMLInputElement);
+    transparency.addEventListener('change', async () => {
+      const wanted = transparency.checked;
       const stored = await shellBridge()?.setTransparencySetting?.(wanted);
       this.showTransparency(stored ?? wanted);
     });

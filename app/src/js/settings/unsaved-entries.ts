@@ -1,4 +1,5 @@
 import { byId } from '../ui/dom.ts';
+import { checkboxOf, switchesThatActAt } from './switches.ts';
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 type Entry = string | boolean;
@@ -7,8 +8,7 @@ const saveControls = (): Control[] => [
   byId('input-api-key', HTMLInputElement),
   byId('input-custom-prompt', HTMLTextAreaElement),
   byId('codex-playtest-subagent-select', HTMLSelectElement),
-  byId('task-completion-notifications-checkbox', HTMLInputElement),
-  byId('task-completion-sound-checkbox', HTMLInputElement),
+  ...switchesThatActAt('save').map(checkboxOf),
 ];
 
 const entryOf = (control: Control): Entry =>
