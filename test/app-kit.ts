@@ -155,10 +155,14 @@ export class AppRun {
         await new Promise(requestAnimationFrame);
         const { x, y, width, height } = element.getBoundingClientRect();
         const hasMoved = Math.abs(x - before.x) + Math.abs(y - before.y) >= 1;
+        // A fold that closed in a chat behind the settings stays listed as finished.
         const isSliding = document
           .getAnimations()
           .some(
-            (each) => each instanceof CSSTransition && each.transitionProperty.startsWith('grid-template'),
+            (each) =>
+              each instanceof CSSTransition &&
+              each.playState !== 'finished' &&
+              each.transitionProperty.startsWith('grid-template'),
           );
         if (hasMoved || isSliding) return false;
         return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
