@@ -28,6 +28,7 @@ test('the prompt and the look of scripts outlast the page', async () => {
 
   await run.click('#btn-settings');
   await run.click('[data-settings-section="appearance"]');
+  expect(await run.page.$('aria/Quorvex[role="radio"]')).not.toBeNull();
   await run.click('.theme-card[data-diff-theme="quorvex"]');
   await run.page.evaluate('localStorage.removeItem("quorvex_custom_prompt")');
   await run.reload();

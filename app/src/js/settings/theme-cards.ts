@@ -31,7 +31,7 @@ export class ThemeCards {
             },
           },
         },
-        el('pre', {}, fromMarkup(highlightLua(SAMPLE))),
+        el('pre', { attrs: { 'aria-hidden': true } }, fromMarkup(highlightLua(SAMPLE))),
         el('span', { class: 'cap' }, caption, icon('check')),
       ),
     );
