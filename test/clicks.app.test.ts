@@ -33,8 +33,10 @@ test('a double click on Send sends, one on Stop stops and leaves the next prompt
 
   await run.page.type('#input-message', 'half a sen');
   await clickTwice('#btn-send');
+  // Straight on, while the button waits for the turn's end.
+  await run.page.keyboard.type('tence');
   await run.waitForTurn('over');
-  expect(await draft()).toBe('half a sen');
+  expect(await draft()).toBe('half a sentence');
   expect(await run.page.evaluate('app.store.get("processingChatIds").size')).toBe(0);
 });
 
