@@ -105,6 +105,9 @@ test('whoever reads the work of a turn when it ends goes on reading there', asyn
       return isChatScrollPinnedToBottom();
     })
     .toBe(false);
+  // New rows still slide into their place.
+  for (const animation of document.getAnimations())
+    if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
   const place = card?.getBoundingClientRect().top;
   page.receive(page.a, 'done');
   expect(card?.getBoundingClientRect().top).toBeCloseTo(place ?? 0, 0);
