@@ -20,10 +20,16 @@ const ACCEPTED: Record<string, string> = {
     .chat-item, .render-gallery :is([data-control="copy-ids"], [data-control="open-folder"])`,
 };
 
-/** Waits for animations, except those that follow a scroll position or repeat for ever, which never end. */
-const ANIMATIONS_ENDED = `Promise.allSettled(document.getAnimations()
-  .filter((a) => a.timeline === document.timeline && a.effect.getComputedTiming().endTime !== Infinity)
-  .map((a) => a.finished))`;
+/**
+ * Waits for animations, except those that follow a scroll position or repeat for ever, which never end. The browser
+ * doesn't always report the end of one whose element has changed meanwhile, so nobody waits for longer than any lasts.
+ */
+const ANIMATIONS_ENDED = `Promise.race([
+  new Promise((resolve) => setTimeout(resolve, 10_000)),
+  Promise.allSettled(document.getAnimations()
+    .filter((a) => a.timeline === document.timeline && a.effect.getComputedTiming().endTime !== Infinity)
+    .map((a) => a.finished)),
+]).then(() => undefined)`;
 
 interface Violation {
   id: string;
