@@ -177,12 +177,13 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'prewarm',
     'save',
   ]);
-  // Turns need the MCP servers too.
+  // Turns need the MCP servers too, and so does one that was begun before there was a connection.
   steps = [];
+  void link.starting?.then(() => steps.push('first prompt'));
   await vi.advanceTimersByTimeAsync(1000);
   expect(steps).toEqual([]);
   finishBriefing();
   await vi.advanceTimersByTimeAsync(0);
-  expect([steps, link.takesPrompts]).toEqual([['next chat-2', 'overdue'], true]);
+  expect([steps, link.takesPrompts]).toEqual([['next chat-2', 'overdue', 'first prompt'], true]);
   store.clearAllProcessing();
 });

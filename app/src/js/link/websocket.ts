@@ -201,10 +201,9 @@ export class WebSocketManager implements WebSocketManagerApi {
     void checkHelperUpdate(hub.wsUrl);
     hub.projectManager.syncManager.retryFailedSave();
     void this.takePrompts(briefing, stoppedChats);
-    this.endStart();
   }
 
-  /** What waits behind turns that ended without a connection starts once the helper knows what their turns need. */
+  /** Prompts that had no connection leave once the helper knows what their turns need. */
   private async takePrompts(briefing: Promise<void>[], stoppedChats: string[]): Promise<void> {
     const socket = this.ws;
     await atMost(Promise.allSettled(briefing), BRIEFING_LIMIT_MS);
@@ -214,6 +213,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     const { messageSender } = this.hub;
     for (const chatId of stoppedChats) messageSender.processNextQueued(chatId);
     messageSender.releaseOverdueQueues();
+    this.endStart();
   }
 
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */
