@@ -7,7 +7,7 @@ import type { Hub } from '../core/hub.ts';
 import { asRecord } from '../core/outside-values.ts';
 import type { InboundFrame, OutboundFrame } from '../protocol/frames.ts';
 import { findById } from '../ui/dom.ts';
-import { callOffDialog, hideDialog, showDialog } from '../ui/modals.ts';
+import { hideDialog, showDialog } from '../ui/modals.ts';
 import { isShown } from '../ui/screens.ts';
 import { hideRestartStep, shellVersionFromUserAgent, showRestartStep } from './connection-restart-step.ts';
 import { checkHelperUpdate } from './helper-update-check.ts';
@@ -105,8 +105,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   hideErrorModal(): void {
     this.resetRetryButton();
     hideRestartStep();
-    callOffDialog(MODAL);
-    if (isShown(MODAL)) hideDialog(this.hub, MODAL);
+    hideDialog(this.hub, MODAL);
   }
 
   computeReconnectDelay(): number {

@@ -124,6 +124,17 @@ test('a closed dialog leaves the focus to a user who has gone on', async () => {
   expect(document.activeElement?.id).toBe('input-message');
 });
 
+test('an alert that is called off before it shows leaves the keyboard in the field where the user writes', async () => {
+  const field = document.body.appendChild(el('input'));
+  field.focus();
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+  modals.showAppAlertModal('', 'text');
+  modals.closeAppAlertModal();
+  await nextFrame();
+  expect(document.activeElement).toBe(field);
+  field.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+});
+
 test('the keyboard goes to the composer when what opened the dialog has been deleted', async () => {
   const opener = document.body.appendChild(el('button'));
   opener.focus();

@@ -62,7 +62,7 @@ type FocusKeeper = Pick<ModalsApi, 'captureModalFocus' | 'restoreFocusAfterModal
 /** Calls off each dialog that waits for a pause in the user's typing. */
 const waitingDialogs = new Map<ElementId, () => void>();
 
-export function callOffDialog(modalId: ElementId): void {
+function callOffDialog(modalId: ElementId): void {
   waitingDialogs.get(modalId)?.();
   waitingDialogs.delete(modalId);
 }
@@ -97,13 +97,15 @@ function focusPanel(modal: HTMLElement | null): void {
   panel.focus();
 }
 
+/** Also calls off a dialog that still waits. Where none is open, the keyboard stays where it is. */
 export function hideDialog(keeper: FocusKeeper, modalId: ElementId, preferredSelector?: string | null): void {
   callOffDialog(modalId);
-  findById(modalId)?.classList.add('hidden');
+  const modal = findById(modalId);
+  if (modal?.classList.contains('hidden')) return;
+  modal?.classList.add('hidden');
   keeper.restoreFocusAfterModal(modalId, preferredSelector);
 }
 
-/** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */
 /**
  * Two names that look the same are the same here: the page shows several blanks as one, folders of macOS spell accents in
  * two characters, and a lower-case "İ" has a second dot that no keyboard types.
@@ -112,6 +114,7 @@ function asTyped(name: string): string {
   return name.normalize('NFC').replaceAll('i\u0307', 'i').replace(/\s+/g, ' ').trim();
 }
 
+/** The confirmations of deletions and the alert, and the focus that every dialog takes and gives back. */
 export class Modals implements ModalsApi {
   private pendingDeleteChat: { chatId: string; projectId: string } | null = null;
   private pendingDeleteProject: { projectId: string; requiredName: string } | null = null;

@@ -13,6 +13,7 @@ import { createTestChat, createTestHub, type TestHub } from '../../testing/test-
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
 import { el } from '../../ui/dom.ts';
+import { typing } from '../../ui/typing.ts';
 import { RouteRetryAutopilot } from '../errors/route-retry-autopilot.ts';
 import { MessageHandler } from '../receiving/message-handler.ts';
 import { MessageSender } from '../sending/message-sender.ts';
@@ -442,6 +443,21 @@ test('a chat isn’t compacted while a message is edited', async () => {
   type('/compact');
   expect([hub.frames.length, find<HTMLTextAreaElement>('#input-message').value]).toEqual([sent, '/compact']);
   expect([box().value, alerts.length]).toEqual(['one', 1]);
+});
+
+test('whoever goes on typing while a turn stops for an edit neither reverts by the next key nor loses a prompt', async () => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  type('two');
+  const request = hub.messageEditor.requestEdit(0);
+  find('#input-message').focus();
+  typing.noteKey();
+  receive(a, 'stopped');
+  await request;
+  expect(document.activeElement).toBe(find('#input-message'));
+  type('three');
+  await hub.messageEditor.confirmRewind(true);
+  typing.endWriting();
+  expect([prompts(a), hub.isChatProcessing('a')]).toEqual([['one', 'two', 'three'], true]);
 });
 
 test('no edit opens while a prompt that was sent before waits for its pictures', async () => {

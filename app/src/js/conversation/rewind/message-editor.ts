@@ -260,6 +260,8 @@ export class MessageEditor implements MessageEditorApi {
   }
 
   endEditForTurn(chat: Chat): void {
+    // Whoever sends a prompt in place of choosing has called the rewind off.
+    if (this.pending?.chat === chat) this.closeConfirmModal();
     if (!this.isEditing(chat)) return;
     this.endEdit(chat);
     this.store(chat, null);

@@ -1,6 +1,7 @@
 /** The question whether a rewind takes the scripts back too. */
 import type { Hub } from '../../core/hub.ts';
 import { byId } from '../../ui/dom.ts';
+import { hideDialog, showDialog } from '../../ui/modals.ts';
 
 const DIALOG = 'edit-confirm-modal';
 
@@ -21,9 +22,7 @@ export function showRewindModal(hub: Hub, isCodex: boolean): void {
   byId('edit-confirm-modal-description').textContent = copy.description;
   byId('btn-rewind-only-desc').textContent = copy.keep;
   byId('btn-rewind-and-revert-desc').textContent = copy.revert;
-  hub.modals.captureModalFocus(DIALOG);
-  byId(DIALOG).classList.remove('hidden');
-  byId('btn-rewind-and-revert').focus();
+  showDialog(hub.modals, DIALOG, byId('btn-rewind-and-revert'));
 }
 
 export function showChoiceLoading(withRevert: boolean): void {
@@ -35,12 +34,10 @@ export function showChoiceLoading(withRevert: boolean): void {
 
 export function hideRewindModal(hub: Hub): void {
   const dialog = byId(DIALOG);
-  if (dialog.classList.contains('hidden')) return;
-  dialog.classList.add('hidden');
   dialog.removeAttribute('aria-busy');
   for (const button of dialog.querySelectorAll('button')) {
     button.classList.remove('loading');
     button.ariaDisabled = null;
   }
-  hub.modals.restoreFocusAfterModal(DIALOG);
+  hideDialog(hub.modals, DIALOG);
 }
