@@ -4,11 +4,21 @@ import { el, findById } from './dom.ts';
 /** A spoken text has been read out or queued after this time. Whoever goes through the page must not meet it twice. */
 const KEPT_MS = 5000;
 
-/** Said in turn, after whatever is being read. Nothing while the chat isn't shown. */
+const BLOCKS = 'p, div, li, pre, tr, td, th, br, h1, h2, h3, h4, h5, h6';
+
+/** Said in turn, after whatever is being read. The region is a log, which is not read again from its top. */
 export function speak(text: string): void {
   const said = el('p', {}, text);
   findById('chat-announcements')?.append(said);
   setTimeout(() => said.remove(), KEPT_MS);
+}
+
+/** What an element says, without its controls. */
+export function readAloud(element: Element): string {
+  const words = el('div', {}, element.cloneNode(true));
+  for (const control of words.querySelectorAll('button, .hidden')) control.remove();
+  for (const block of words.querySelectorAll(BLOCKS)) block.after('\n');
+  return words.textContent.replace(/\s*\n\s*/g, '\n').trim();
 }
 
 /** Names whoever speaks, as a heading: screen readers go from one to the next. */

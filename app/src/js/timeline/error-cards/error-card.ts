@@ -4,7 +4,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat } from '../../core/records.ts';
 import { NOTE_TITLE, normalizeNoteLink } from '../../models/status-pages.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
-import { speak } from '../../ui/speak.ts';
+import { readAloud, speak } from '../../ui/speak.ts';
 import { enhanceMessageLinks } from '../list/links.ts';
 import { appendLive } from '../list/message-list.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
@@ -43,7 +43,7 @@ export function addErrorMessageToChat(
   if (!isOnScreen || !item) return;
   const element = createErrorElement(hub, error, { ...options, id: item.id, liveRouteFailure: true });
   appendLive(hub, element);
-  speak(`Error: ${element.querySelector('.route-failure-text')?.textContent || error}`);
+  speak(`Error: ${readAloud(element)}`);
 }
 
 type ElementOptions = ErrorCardOptions & { id?: string; liveRouteFailure?: boolean };

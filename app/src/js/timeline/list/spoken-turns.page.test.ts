@@ -46,3 +46,13 @@ test('a stop and an error are told, and what happens in another chat is not', ()
   page.receive(page.a, 'error', { error: 'The agent fell over' });
   expect(heard()).toEqual(['Quorvex has stopped.', expect.stringMatching(/^Error: .*fell over/)]);
 });
+
+test('a failure that the agent puts in words is no finish; its retry may have one', () => {
+  page.startTurn(page.a);
+  say('API Error: Rate limit reached');
+  page.receive(page.a, 'done');
+  page.hub.startProcessingChat(page.a.id);
+  page.receive(page.a, 'working_hint', { content: { label: 'Reading', detail: 'game.Shop' } });
+  page.receive(page.a, 'done');
+  expect(heard()).toEqual([expect.stringMatching(/^Error: API Error/), 'Quorvex has finished.']);
+});

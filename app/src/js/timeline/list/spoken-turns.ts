@@ -7,21 +7,19 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import type { TimelineItem } from '../../core/records.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
-import { speak } from '../../ui/speak.ts';
+import { readAloud, speak } from '../../ui/speak.ts';
 import { formatMessage } from '../message-formatter.ts';
 import { itemsOfRunningTurn } from '../turns/turns.ts';
 import { COMPACTION_DONE_TEXT } from './constants.ts';
-import { isFooterReplyItem } from './item-rules.ts';
-
-const BLOCKS = 'p, li, pre, tr, td, th, br, h1, h2, h3, h4, h5, h6';
+import { isFooterReplyItem, isTurnSeparatorWorkItem } from './item-rules.ts';
 
 /** The text of a reply without the signs of its Markdown. */
-function readAloud(text: string): string {
-  const answer = el('div', {}, fromMarkup(formatMessage(text)));
-  for (const block of answer.querySelectorAll(BLOCKS)) block.after('\n');
-  return answer.textContent.trim();
-}
+const readReply = (text: string) => readAloud(el('div', {}, fromMarkup(formatMessage(text))));
 
+const isOutcome = (item: TimelineItem) =>
+  item.type === 'error' || isFooterReplyItem(item) || isTurnSeparatorWorkItem(item);
+
+/** Empty for an end that needs no words of its own. */
 export function describeTurnEnd(
   timeline: readonly TimelineItem[],
   { reason, request }: Pick<TurnEnded, 'reason' | 'request'>,
@@ -29,8 +27,11 @@ export function describeTurnEnd(
   if (reason === 'stopped') return 'Quorvex has stopped.';
   if (reason !== 'done') return '';
   if (request?.kind === 'compact') return COMPACTION_DONE_TEXT;
-  const answer = itemsOfRunningTurn(timeline).findLast(isFooterReplyItem);
-  return answer ? `Quorvex has answered: ${readAloud(answer.content)}` : 'Quorvex has finished.';
+  const items = itemsOfRunningTurn(timeline);
+  // Some agents report a failure in words and then end as usual. The error has been read out.
+  if (items.findLast(isOutcome)?.type === 'error') return '';
+  const answer = items.findLast(isFooterReplyItem);
+  return answer ? `Quorvex has answered: ${readReply(answer.content)}` : 'Quorvex has finished.';
 }
 
 export function speakTurnEnds(hub: Hub): void {
