@@ -29,7 +29,8 @@ export const OFF_SCREEN = process.env.DISPLAY || process.env.WAYLAND_DISPLAY ? '
 export const { prepareRun, startRun } = await loadModule('test/app-kit.ts');
 
 /** @param {number[]} values */
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+export const median = (values) =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
 /**
  * The medians of several measurements, taken in turns.

@@ -23,6 +23,7 @@ function describe(row) {
     show(ours),
     other.padEnd(12),
     (theirs === undefined ? '' : show(theirs)).padEnd(9),
+    (theirs ? `${(ours / theirs).toFixed(1)} ×` : '').padStart(7),
     limit === undefined ? '' : `limit ${show(limit)}`,
     isPastLimit(row) ? 'PAST ITS LIMIT' : '',
   ];

@@ -1,9 +1,18 @@
 // What a slow laptop's processor does between a press and the next picture, beside the same press on an empty page.
-import { launchBrowser, startRun } from '../bench-kit.mjs';
+import { compare, launchBrowser, median, startRun } from '../bench-kit.mjs';
 
-const ROUNDS = 5;
 /** The page's processor is slowed to a quarter. */
 const SLOWDOWN = 4;
+/**
+ * In empty pages, so that they hold on any machine: where one takes 16 ms, people feel 100 after a press, and 200 in a
+ * frame that they didn't ask for.
+ */
+const LIMITS = { press: 6, frame: 12 };
+const WITHOUT_A_PRESS = new Set([
+  'a reply of 30 KB arrives',
+  'a turn of 300 steps ends',
+  'load earlier messages',
+]);
 
 /** Runs in the page: chats as they are stored, and what arrives while one is open. */
 const PREPARE = `(() => {
@@ -69,11 +78,12 @@ const PREPARE_EMPTY_PAGE = `globalThis.bench = {
 }`;
 
 /**
- * The medians of what the page's processor is busy for. Only its own time counts, not what else runs on the machine.
+ * Gives a function that plays a moment and says for how long the page's processor was busy with it. Only its own time
+ * counts, not what else runs on the machine.
  * @param {import('puppeteer-core').Page} page
  * @param {string} preparation
  */
-async function timeMoments(page, preparation) {
+async function prepareMoments(page, preparation) {
   const session = await page.createCDPSession();
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   const busyTime = async () => {
@@ -81,23 +91,17 @@ async function timeMoments(page, preparation) {
     return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN);
   };
   await page.evaluate(preparation);
-  const names = /** @type {string[]} */ (await page.evaluate('Object.keys(bench.moments)'));
-  const moments = [];
-  for (const name of names) {
+  return async (/** @type {string} */ name) => {
     const moment = `bench.moments[${JSON.stringify(name)}]`;
-    const times = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      await page.evaluate(`(async () => { await ${moment}.before(); await bench.painted(); })()`);
-      await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
-      const started = await busyTime();
-      await page.evaluate(`(async () => { ${moment}.press(); await bench.painted(); })()`);
-      times.push((await busyTime()) - started);
-      await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-      await page.evaluate(`(async () => { await bench.painted(); await ${moment}.after?.(); })()`);
-    }
-    moments.push({ name, time: times.toSorted((a, b) => a - b)[ROUNDS >> 1] ?? Number.NaN });
-  }
-  return moments;
+    await page.evaluate(`(async () => { await ${moment}.before(); await bench.painted(); })()`);
+    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
+    const started = await busyTime();
+    await page.evaluate(`(async () => { ${moment}.press(); await bench.painted(); })()`);
+    const time = (await busyTime()) - started;
+    await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+    await page.evaluate(`(async () => { await bench.painted(); await ${moment}.after?.(); })()`);
+    return time;
+  };
 }
 
 /** @returns {Promise<import('../bench-kit.mjs').Row[]>} */
@@ -105,9 +109,20 @@ export async function bench() {
   const run = await startRun();
   const browser = await launchBrowser();
   try {
-    const [empty] = await timeMoments(await browser.newPage(), PREPARE_EMPTY_PAGE);
-    const moments = await timeMoments(run.page, PREPARE);
-    return moments.map(({ name, time }) => ({ name, ours: time, other: 'empty page', theirs: empty?.time }));
+    const timeEmptyPage = await prepareMoments(await browser.newPage(), PREPARE_EMPTY_PAGE);
+    const timeOurs = await prepareMoments(run.page, PREPARE);
+    const names = /** @type {string[]} */ (await run.page.evaluate('Object.keys(bench.moments)'));
+    const times = [];
+    for (const name of names) {
+      const measurements = { ours: () => timeOurs(name), empty: () => timeEmptyPage('a press') };
+      times.push({ name, ...(await compare(measurements)) });
+    }
+    // So short a time varies much, and it is the same press each time.
+    const empty = median(times.map((time) => time.empty));
+    return times.map(({ name, ours }) => {
+      const limit = empty * LIMITS[WITHOUT_A_PRESS.has(name) ? 'frame' : 'press'];
+      return { name, ours, other: 'empty page', theirs: empty, limit };
+    });
   } finally {
     await browser.close();
     await run.close();
