@@ -29,6 +29,7 @@ vi.mock('./lib/helper/helper-server.ts', () => ({
   init() {},
   getPort: () => 8765,
   getWsUrl: () => 'ws://localhost:8765/ws',
+  endLeftoverHelper: async () => {},
   updateHelperBinary: async () => void calls.push('update'),
   startHelperServer: async ({ onPortTaken = () => {} } = {}) => {
     calls.push('start');

@@ -10,7 +10,6 @@ import * as codexManager from './lib/agent-cli/codex-manager.ts';
 import { type Launch, VERSION } from './lib/config.ts';
 import * as helperServer from './lib/helper/helper-server.ts';
 import * as settingsStore from './lib/settings-store.ts';
-import * as leftoverRojo from './lib/studio/leftover-rojo.ts';
 import * as pluginInstaller from './lib/studio/plugin.ts';
 import * as rojo from './lib/studio/rojo.ts';
 import { clearClosingMark, markClosing, succeedClosing } from './lib/system/closing-mark.ts';
@@ -140,6 +139,8 @@ async function onAppReady(): Promise<void> {
     console.error('System Claude CLI check failed:', errorMessage(error));
   });
 
+  await helperServer.endLeftoverHelper();
+  if (cleanupDone) return;
   if (!(await handleExistingInstance(helperServer.getPort(), platform.dialog))) return app.quit();
   if (cleanupDone) return;
   ownsHelperPort = true;
@@ -188,7 +189,7 @@ function initRuntimes(): void {
   });
   claudeCli.setUserDataPath(userDataPath);
   codexManager.init({ userDataPath, githubApi });
-  leftoverRojo.init(userDataPath);
+  rojo.init(userDataPath);
   pluginInstaller.init({
     userDataPath,
     siteUrl: launch.services.prod.site,

@@ -68,14 +68,8 @@ test.skipIf(process.platform === 'win32')(
     const findServers = () =>
       findProcesses(run.userData).filter(({ command }) => command.includes('rojo serve'));
     const [server] = findServers();
-    // The helper and the browser too: one that still ends would hold up the next start.
     for (const { pid, command } of findProcesses(run.userData)) {
-      if (!/host\.mjs|quorvex-infra|--user-data-dir/.test(command)) continue;
-      try {
-        process.kill(pid, 'SIGKILL');
-      } catch {
-        // It has ended with the one before it.
-      }
+      if (command.includes('host.mjs')) process.kill(pid, 'SIGKILL');
     }
     await run.application.ended;
     // For a moment the command's own children look like it.

@@ -79,6 +79,20 @@ test('a start while the former application still closes begins after its end, an
   await run.quit();
 });
 
+test('a start after a crash ends a helper that has outlived it, and opens a window', async () => {
+  await run.setSwitches({ ignoreTermination: true });
+  await run.start();
+  run.application.host.kill('SIGKILL');
+  await run.application.ended;
+  await run.start();
+  expect(run.application.log()).not.toContain('Already Running');
+  expect(findProcesses(run.userData).filter(({ command }) => command.includes('quorvex-infra'))).toHaveLength(
+    1,
+  );
+  await run.setSwitches({});
+  await run.quit();
+});
+
 test('a page killed in the first moments of its window comes back, twice in a row', async () => {
   run.launch();
   const killed: number[] = [];

@@ -12,6 +12,7 @@ import { asRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { ensureBinaryIsExecutable, validateMacBinaryArchitecture } from '../system/executable-check.ts';
 import { inOrder } from '../system/in-order.ts';
+import { endLeftover, forgetProcess, noteProcess } from '../system/leftover-process.ts';
 import { readOutput } from '../system/log-guard.ts';
 import { endProcess, endProcessNow, endsWithin, isPortTaken } from '../system/process-utils.ts';
 import { requestText } from '../system/request.ts';
@@ -115,6 +116,16 @@ function inTurn<T>(step: (signal: AbortSignal) => Promise<T>): Promise<T | undef
   return inOrder('helper', () => (signal.aborted ? undefined : step(signal)));
 }
 
+/** Names the running helper to a start after a crash. */
+function notePath(): string {
+  return join(known().userDataPath, 'helper-process.json');
+}
+
+/** A helper that has outlived its application is nobody's, and the user needn't be asked about it. */
+export function endLeftoverHelper(): Promise<void> {
+  return endLeftover(notePath(), timing.stopGraceMs);
+}
+
 /** Nothing when no executable was found or it could not be started; the log says why. */
 export function startHelperServer({ onPortTaken = () => {} } = {}): Promise<ChildProcess | undefined> {
   return inTurn(async (signal) => {
@@ -207,6 +218,7 @@ async function spawnHelperServer(path: string, signal: AbortSignal): Promise<Chi
       : spawn(path, { env, stdio: ['ignore', 'pipe', 'pipe'] });
   helperServerReady = false;
   attachHelperServerLifecycle(child);
+  if (child.pid !== undefined) void noteProcess(notePath(), child.pid);
   // A silent helper collects one listener for each check of its readiness.
   child.stdout.setMaxListeners(0);
   readOutput(child.stdout, (text) => console.log(`[Helper] ${text}`));
@@ -437,7 +449,7 @@ export function killHelperServer(): void {
     intentionallyStoppedProcesses.add(child);
     console.log('Killing Helper server PID:', child.pid);
     endProcessNow(child);
-    stopping = waitForProcessClose(child);
+    stopping = waitForProcessClose(child).then(() => forgetProcess(notePath()));
     clearHelperServerIfCurrent(child);
   }
   if (options) killManagedMCPSidecarsNow(getCachedBinaryPath());

@@ -2,15 +2,15 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, resolve } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import type { BridgeEvents, Result, RojoStartResult, RojoStatus } from '../../src/js/core/bridge.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { runCommand } from '../agent-cli/cli-command.ts';
 import { findProgram } from '../system/find-program.ts';
+import { endLeftover, noteProcess } from '../system/leftover-process.ts';
 import { endProcess, endProcessNow, endsWithin } from '../system/process-utils.ts';
 import { type EventWindow, tellPage } from '../window/tell-page.ts';
-import { leftoverHasEnded, noteServer } from './leftover-rojo.ts';
 
 const ROJO = process.platform === 'win32' ? 'rojo.exe' : 'rojo';
 /** Where its installers put it, in the home folder or for all users. */
@@ -52,6 +52,14 @@ let rojoServer: RojoServer | undefined;
 let stoppedProcess: ChildProcess | undefined;
 /** Where output and end of the server are told. */
 let mainWindowRef: EventWindow | null = null;
+let notePath = '';
+let leftoverEnd: Promise<void> = Promise.resolve();
+
+/** Ends a server that has outlived a crash, since it goes on syncing. */
+export function init(userDataPath: string): void {
+  notePath = join(userDataPath, 'rojo-server.json');
+  leftoverEnd = endLeftover(notePath, PREVIOUS_END_LIMIT_MS);
+}
 
 export function setMainWindow(window: EventWindow): void {
   mainWindowRef = window;
@@ -110,7 +118,7 @@ async function prepareStart(projectDir: string): Promise<string | StartFailure> 
     timeoutMs: INSTALL_CHECK_TIMEOUT_MS,
   });
   if (!ok) return notInstalled(stderr.trim() || failure);
-  await leftoverHasEnded();
+  await leftoverEnd;
   if (stoppedProcess) await endsWithin(stoppedProcess, PREVIOUS_END_LIMIT_MS);
   return program;
 }
@@ -137,7 +145,7 @@ function launch(server: RojoServer, program: string): Promise<StartFailure | und
     windowsHide: true,
   });
   server.process = child;
-  if (child.pid !== undefined) void noteServer(child.pid);
+  if (child.pid !== undefined && notePath) void noteProcess(notePath, child.pid);
 
   return new Promise((resolve) => {
     const watch = setTimeout(() => resolve(undefined), START_WATCH_MS);

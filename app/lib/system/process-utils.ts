@@ -141,13 +141,15 @@ export async function endProcess(child: Pick<ChildProcess, 'pid' | 'kill'>): Pro
   else await runFile('taskkill', treeKillArgs(child), { windowsHide: true }).catch(() => {});
 }
 
-/** What tells a process apart from a later one of the same id. Null when there is none. */
+/** What tells a process apart from a later one of the same id. Null when there is none, or only its exit code is left. */
 export async function identifyProcess(pid: number): Promise<string | null> {
   try {
     if (process.platform === 'linux') {
       const stat = await readFile(`/proc/${pid}/stat`, 'utf8');
       // The program's name comes before, in brackets, and may hold anything.
-      const startedAt = stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19];
+      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+      const [state, startedAt] = [fields[0], fields[19]];
+      if (state === 'Z') return null;
       return `${startedAt} ${(await readFile('/proc/sys/kernel/random/boot_id', 'utf8')).trim()}`;
     }
     const { stdout } =
