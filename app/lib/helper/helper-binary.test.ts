@@ -24,7 +24,8 @@ vi.mock('node:fs/promises', async (load) => {
 const { rename: realRename } = await vi.importActual<typeof files>('node:fs/promises');
 
 const RELEASE = 'the released executable';
-const RELEASE_ETAG = `"${createHash('md5').update(RELEASE).digest('hex')}"`;
+const RELEASE_MD5 = createHash('md5').update(RELEASE).digest('hex');
+const RELEASE_ETAG = `"${RELEASE_MD5}"`;
 
 let host: LocalServer;
 let answer: RequestListener;
@@ -130,6 +131,21 @@ test('a start does not wait for a long download, which takes effect at the next 
   await updateHelperBinary();
   expect(asked).toEqual(['HEAD']);
   expect(cache()).toEqual({ binary: RELEASE, etag: RELEASE_ETAG, unfinished: null });
+});
+
+test('a download that is damaged while it waits replaces nothing, and is fetched anew', async () => {
+  const cached = getCachedBinaryPath();
+  put(cached, 'the former release');
+  put(`${cached}.next`, RELEASE.slice(0, 9));
+  put(`${cached}.next.md5`, RELEASE_MD5);
+  put(`${cached}.next.etag`, RELEASE_ETAG);
+  const online = answer;
+  answer = (incoming) => incoming.destroy();
+  await updateHelperBinary();
+  expect(cache()).toMatchObject({ binary: 'the former release', etag: null });
+  answer = online;
+  await updateHelperBinary();
+  expect(cache()).toMatchObject({ binary: RELEASE, etag: RELEASE_ETAG });
 });
 
 test('a virus scanner that holds each new file for a moment does not keep the release away', async () => {

@@ -206,7 +206,7 @@ export async function updateHelperBinary(): Promise<string | undefined> {
   return existsSync(cached) ? cached : undefined;
 }
 
-/** A whole release that waits to take the place of the cached copy, with its ETag beside it. */
+/** A whole release that waits to take the place of the cached copy, with its ETag and its digest beside it. */
 function downloadOf(cached: string): string {
   return `${cached}.next`;
 }
@@ -229,7 +229,7 @@ async function fetchCurrentRelease(url: string, cached: string): Promise<(() => 
   }
 
   if (etag && (await canRun(cached))) {
-    const isNamed = (await readCachedEtag(cached)) === etag;
+    const isNamed = (await readBeside(cached, '.etag')) === etag;
     if (isNamed || (await digestOf(cached)) === readMd5(etag)) {
       console.log('Helper binary is up to date');
       return isNamed ? undefined : () => writeFile(`${cached}.etag`, etag);
@@ -254,7 +254,12 @@ async function digestOf(path: string): Promise<string> {
  */
 async function installDownload(cached: string): Promise<void> {
   const download = downloadOf(cached);
-  const etag = await readCachedEtag(download);
+  // It may have waited for days, on a disk that loses data or beside a program that cleans up.
+  if ((await digestOf(download)) !== (await readBeside(download, '.md5'))) {
+    await rm(download, { force: true });
+    throw new Error('The downloaded Helper binary has been damaged since, and is thrown away');
+  }
+  const etag = await readBeside(download, '.etag');
   await rm(`${cached}.etag`, { force: true });
   try {
     await moveFile(download, cached);
@@ -266,12 +271,13 @@ async function installDownload(cached: string): Promise<void> {
     await moveFile(download, cached);
   }
   if (etag) await writeFile(`${cached}.etag`, etag);
-  await rm(`${download}.etag`, { force: true });
+  for (const kind of ['.etag', '.md5']) await rm(download + kind, { force: true });
   console.log('Helper binary updated successfully');
 }
 
-async function readCachedEtag(cached: string): Promise<string> {
-  const path = `${cached}.etag`;
+/** What a file beside an executable says about it, empty when there is none. */
+async function readBeside(executable: string, kind: '.etag' | '.md5'): Promise<string> {
+  const path = executable + kind;
   return existsSync(path) ? (await readFile(path, 'utf8')).trim() : '';
 }
 
@@ -324,6 +330,7 @@ async function downloadFile(url: string, destination: string, staged: string, et
     const flaw = await validateMacBinaryArchitecture(staged);
     if (flaw) throw new Error(flaw);
     await chmod(staged, 0o755);
+    await writeFile(`${destination}.md5`, digest);
     await moveFile(staged, destination);
   } catch (error) {
     await rm(staged, { force: true });
