@@ -36,6 +36,8 @@ export interface Project {
    */
   hasOwnKey?: boolean;
   customPrompt?: string | null;
+  /** When chats that were deleted since have last changed a script in Studio. The texts are gone with them. */
+  changesOfDeletedChats?: Record<string, number>;
 }
 
 /** What the provider needs to resume its session; renewed by every frame that ends a turn. */

@@ -1,6 +1,6 @@
 /** The two stored forms of a script edit: the compact item of the timeline, and the whole texts kept for a rollback. */
 import { readRecord, readText } from '../core/outside-values.ts';
-import type { Chat, DiffRollbackEntry, TimelineItem } from '../core/records.ts';
+import type { Chat, DiffRollbackEntry, Project, TimelineItem } from '../core/records.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
 
 const DIFF_ROLLBACK_CAP = 200;
@@ -73,6 +73,18 @@ export function enforceDiffRollbackCap(
   keepNewestChanges(chat, diffs.splice(0, evicted));
   console.log(`[DIFF STORAGE] Evicted ${evicted} oldest rollback diff entries (cap ${cap})`);
   return true;
+}
+
+/** Before a chat is deleted: a revert in another one must not take its work for its own. */
+export function noteChangesOfDeleted(
+  project: Project,
+  { diffs, scriptChanges = [], editBackup }: Pick<Chat, 'diffs' | 'scriptChanges' | 'editBackup'>,
+): void {
+  const edits = [...diffs, ...(editBackup?.deletedDiffs ?? [])].filter(({ isFileSync }) => !isFileSync);
+  const times = { ...project.changesOfDeletedChats };
+  for (const { scriptPath, timestamp = 0 } of [...edits, ...scriptChanges])
+    times[scriptPath] = Math.max(times[scriptPath] ?? 0, timestamp);
+  if (Object.keys(times).length > 0) project.changesOfDeletedChats = times;
 }
 
 /** A revert in another chat must still know what stands in the scripts. */

@@ -167,6 +167,17 @@ test('a rename ends with Enter or a click elsewhere, Escape cancels it, and a re
   await vi.waitFor(() => expect(titles()).toEqual(['Untitled Chat', '<b>Doors</b>']));
 });
 
+test('a deleted chat leaves behind which scripts it has changed', async () => {
+  const edit = { originalContent: '', editedContent: 'x', timestamp: 5 };
+  const diffs = [
+    { ...edit, scriptPath: 'game.Shop' },
+    { ...edit, scriptPath: '/Shop.luau', isFileSync: true },
+  ];
+  Object.assign(hub.findChatById('a') ?? {}, { diffs });
+  await hub.chatManager.delete('a', 'default');
+  expect(hub.projects[0]?.changesOfDeletedChats).toEqual({ 'game.Shop': 5 });
+});
+
 test('deleting the open chat opens the next, deleting the last one shows the welcome', async () => {
   await hub.setActiveChat('a', 'default');
   await hub.chatManager.delete('a', 'default');

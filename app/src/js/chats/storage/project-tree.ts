@@ -36,6 +36,7 @@ export function serializeManifest(projects: readonly Project[], paths: StorePath
       workingDir: project.id === 'default' ? null : project.workingDir || null,
       customPrompt: project.customPrompt,
       hasOwnKey: project.hasOwnKey,
+      changesOfDeletedChats: project.changesOfDeletedChats,
       chatRefs: project.chats.map((chat) => chatReference(chat, paths.chat(project.id, chat.id))),
     })),
   };

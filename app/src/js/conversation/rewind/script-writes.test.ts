@@ -4,9 +4,10 @@ import { normalizeChatForRuntime } from '../../chats/storage/chat-records.ts';
 import { fillChat } from '../../chats/storage/load-chat.ts';
 import { projectsFromStorageManifest, serializeManifest } from '../../chats/storage/project-tree.ts';
 import { StorePaths } from '../../chats/storage/store-paths.ts';
+import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, ScriptText, UserItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
-import { enforceDiffRollbackCap } from '../../models/diff-storage.ts';
+import { enforceDiffRollbackCap, noteChangesOfDeleted } from '../../models/diff-storage.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { applyBackup, cutAfter, discardBackup, findMessage } from './edit-backup.ts';
@@ -108,8 +109,11 @@ class World {
     if (message) cutAfter(chat, message, false);
   }
 
-  delete(id: ChatId): void {
-    for (const project of this.hub.projects) project.chats = project.chats.filter((chat) => chat.id !== id);
+  async delete(id: ChatId): Promise<void> {
+    const chat = await this.open(id);
+    const project = findProjectOfChat(this.hub.projects, chat);
+    if (project) noteChangesOfDeleted(project, chat);
+    this.hub.store.removeChat(id);
   }
 
   /** Gives what the user reads: the alert's scripts and the note in the edit. */
@@ -197,7 +201,7 @@ async function play(world: World, story: string): Promise<string[]> {
     else if (verb === 'reverts') told.text = await world.revert(id, Number(text));
     else if (verb === 'rewinds') await world.rewind(id);
     else if (verb === 'breaks') world.broken.add(id);
-    else if (verb === 'is') world.delete(id);
+    else if (verb === 'is') await world.delete(id);
     else if (verb === 'cancels') told.text = await world.cancel(id);
     else if (verb === 'sends') await world.send(id);
     else throw new Error(`Unknown step: ${step}`);
@@ -245,6 +249,10 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
   [GAME, 'a writes 1, b writes 2, b works on, restart, a reverts, restart, a cancels', '2', 'a reverts'],
   [GAME, 'a writes 1, b writes 2, b breaks, restart, a reverts, a cancels', '2', 'a reverts'],
   [GAME, 'b writes 1, a writes 2, b breaks, restart, a reverts, a cancels', '2', ''],
+  // The other chat is deleted, and its texts with it
+  [GAME, 'a writes 1, b writes 2, b is deleted, restart, a reverts, a cancels', '2', 'a reverts'],
+  [GAME, 'a writes 1, b writes 2, b reverts, b is deleted, a reverts, a cancels', '1', 'a reverts'],
+  [GAME, 'b writes 1, a writes 2, b is deleted, a reverts, a cancels', '2', ''],
   // The other chat's work comes while a revert or its undoing is on its way
   [GAME, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts'],
   [GAME, 'a writes 1, a reverts, b during-save 2, a cancels', '2', 'a cancels'],

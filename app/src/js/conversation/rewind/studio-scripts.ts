@@ -2,6 +2,7 @@
 import { accountKeyOfChat, accountKeyOfProject } from '../../core/account-key.ts';
 import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
+import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, Project, ScriptChange } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { changesOf, forgetChanges, keepChange } from './edit-backup.ts';
@@ -29,9 +30,12 @@ function otherChatsOfAccount(hub: Hub, chat: Chat): OtherChat[] {
     });
 }
 
+const timeOfLastChange = (chat: Chat, scriptPath: string): number =>
+  changesOf(chat, scriptPath).at(-1)?.timestamp ?? 0;
+
 /** Chats whose files haven't been read, and may hold newer changes of a script. */
 function findUnread(hub: Hub, chat: Chat, scriptPath: string): OtherChat[] {
-  const since = changesOf(chat, scriptPath).at(-1)?.timestamp ?? 0;
+  const since = timeOfLastChange(chat, scriptPath);
   return otherChatsOfAccount(hub, chat).filter(
     ({ chat: other }) => isUnwritableChat(other) && (other.hasOpenEdit || other.updatedAt >= since),
   );
@@ -47,8 +51,13 @@ export async function loadOtherChats(hub: Hub, chat: Chat, scriptPaths: readonly
   await atMost(Promise.allSettled(loads), LOAD_PATIENCE_MS);
 }
 
-/** After `loadOtherChats`: a slow or broken file leaves open whose text stands in the script. */
+/**
+ * After `loadOtherChats`: a slow or broken file leaves open whose text stands in the script, and so does a chat that was
+ * deleted since it wrote there.
+ */
 export function mayOthersKnowMore(hub: Hub, chat: Chat, scriptPath: string): boolean {
+  const { changesOfDeletedChats } = findProjectOfChat(hub.projects, chat) ?? {};
+  if ((changesOfDeletedChats?.[scriptPath] ?? 0) > timeOfLastChange(chat, scriptPath)) return true;
   return findUnread(hub, chat, scriptPath).some(({ isSameProject }) => isSameProject);
 }
 
