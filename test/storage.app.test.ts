@@ -132,6 +132,7 @@ test('a reply on screen is still there after everything was killed in the middle
     for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
   });
   await run.waitForText('Half of them.');
+  await run.waitForText('The connection was lost before this turn finished.');
   await run.setSwitches(SWITCHES);
 });
 

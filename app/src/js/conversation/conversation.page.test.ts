@@ -422,8 +422,10 @@ test.each([
   type('one');
   const request = hub.messageSender.getInFlightOp('a');
   const ended = hub.messageSender.waitForTurnEnd('a');
+  expect(a.hasOpenTurn).toBe(true);
   end();
   await ended;
+  expect(a).not.toHaveProperty('hasOpenTurn');
   receive({ type: 'done', session_id: 'a', client_sent_at_ms: request?.clientSentAtMs });
   expect(ends).toMatchObject([{ chatId: 'a', request, reason, text: expect.stringContaining(text) }]);
   expect(texts(a)).toEqual(text ? ['one', ends[0]?.text] : ['one']);

@@ -79,6 +79,10 @@ export interface Chat extends ProviderSession {
   unsentPrompts?: string[];
   /** The newest prompt of the timeline, as long as its turn waits for connection, account or runtime. */
   waitingPromptId?: string;
+  /** From the request's leaving until its turn ends. In a stored chat: the application ended before the turn did. */
+  hasOpenTurn?: boolean;
+  /** What the user has picked for the next turn, while another chat is open. */
+  pickedModel?: { provider: ProviderId; model: string };
   /** When unsent prompts last went back to the composer: a draft that repeats an earlier prompt has not been sent. */
   promptsReturnedAt?: number;
   branchedFrom?: string;

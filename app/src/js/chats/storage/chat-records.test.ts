@@ -29,6 +29,28 @@ test('a chat of an early version is completed, made smaller once, and keeps what
 const base = { id: 'i', timestamp: 1 };
 const picture = { mime_type: 'image/png', data: '' };
 
+test('a turn that ran when the application ended is told as interrupted, once', () => {
+  const timeline: TimelineItem[] = [
+    { ...base, type: 'user', content: 'Hello' },
+    { ...base, type: 'status', text: 'Editing game.A', finalized: false },
+  ];
+  const { chat, changed } = normalizeChatForRuntime('a', { timeline, hasOpenTurn: true }, selection);
+  expect(changed).toBe(true);
+  expect(chat.timeline).toMatchObject([
+    { type: 'user' },
+    { text: 'Interrupted: Editing game.A', finalized: true },
+    { type: 'error', content: expect.stringContaining('before this turn finished'), timestamp: 1 },
+  ]);
+  expect(normalizeChatForRuntime('a', { ...chat }, selection)).toEqual({ chat, changed: false });
+});
+
+test('a prompt with pictures that never left stays, and says that nobody answers it', () => {
+  const prompt = { ...base, type: 'user', content: 'Hello', images: [picture] };
+  const stored = { timeline: [prompt], waitingPromptId: 'i' };
+  const { chat } = normalizeChatForRuntime('a', stored, selection);
+  expect(chat.timeline).toMatchObject([prompt, { type: 'error' }]);
+});
+
 test.each<[string, TimelineItem[]]>([
   ['No messages', []],
   ['Hello', [{ ...base, type: 'user', content: ' Hello\n' }]],

@@ -4,6 +4,7 @@ import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, EditBackup, ProviderId, ScriptRevert } from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { findSavedModel, normalizeModelProvider } from '../../models/model-catalog.ts';
+import { endCutOffTurn } from '../../timeline/turns/leftovers.ts';
 import { readEarlierEdit } from './earlier-edits.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -84,8 +85,13 @@ function takeBackWaitingPrompt(chat: Chat): void {
   delete chat.waitingPromptId;
   const start = timeline?.findIndex(({ id }) => id === waitingPromptId) ?? -1;
   const prompt = timeline?.[start];
-  // An open edit has the text itself, and pictures are kept in the timeline only.
-  if (!timeline || prompt?.type !== 'user' || prompt.images?.length || editBackup) return;
+  // An open edit has the text itself.
+  if (!timeline || prompt?.type !== 'user' || editBackup) return;
+  if (prompt.images?.length) {
+    // Pictures are kept in the timeline only.
+    endCutOffTurn(timeline);
+    return;
+  }
   chat.timeline = timeline.filter(
     (item, index) => index < start || (item !== prompt && item.type !== 'status'),
   );
@@ -124,9 +130,14 @@ export function normalizeChatForRuntime(
     Object.assign(chat.editBackup, { reverts });
     chat.scriptChanges = changes;
   }
-  if (chat.waitingPromptId) takeBackWaitingPrompt(chat);
+  const { waitingPromptId, hasOpenTurn } = chat;
+  if (waitingPromptId) takeBackWaitingPrompt(chat);
+  if (hasOpenTurn) {
+    delete chat.hasOpenTurn;
+    endCutOffTurn(chat.timeline ?? []);
+  }
   migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
-  return { chat, changed: shrinkChat(chat) };
+  return { chat, changed: shrinkChat(chat) || Boolean(waitingPromptId || hasOpenTurn) };
 }
 
 function readEditBackup(stored: unknown, selection: CurrentSelection): EditBackup | undefined {

@@ -16,6 +16,8 @@ import type {
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, ImageAttachment, QueuedPrompt } from '../../core/records.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
+import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
+import { TURN_CUT_OFF } from '../../timeline/turns/leftovers.ts';
 import { findById } from '../../ui/dom.ts';
 import { endTurnHere } from '../turn-closing.ts';
 import { ComposerSend, type Submission } from './composer-send.ts';
@@ -29,8 +31,6 @@ import { Steering } from './steering.ts';
 import { Stopping } from './stopping.ts';
 import { TurnRecords } from './turn-records.ts';
 import { TurnStart } from './turn-start.ts';
-
-const CONNECTION_LOST = 'The connection was lost before this turn finished. Its last step may be incomplete.';
 
 /** A helper is a request or two behind at most. */
 const MAX_ENDED_REQUESTS = 8;
@@ -188,7 +188,7 @@ export class MessageSender implements MessageSenderApi {
     // The next connection ends its stop, and sends what waits behind it.
     if (reason === 'disconnected' && this.turns.isStopping(chatId)) return;
     this.stopping.markTurnEndUnconfirmed(chatId);
-    endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? CONNECTION_LOST : '');
+    endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? TURN_CUT_OFF : '');
   }
 
   forgetTurn({ chatId, request, reason }: TurnEnded): void {
@@ -199,6 +199,9 @@ export class MessageSender implements MessageSenderApi {
     const chat = this.hub.store.getChatById(chatId);
     // The timeline tells from now on why nobody answers it.
     if (chat?.waitingPromptId) delete chat.waitingPromptId;
+    if (!chat?.hasOpenTurn) return;
+    delete chat.hasOpenTurn;
+    saveChangedChat(this.hub, chatId);
   }
 
   findLateTurnEnd(chatId: string, frame: TurnEnd): LateTurnEnd | null {

@@ -345,6 +345,7 @@ export class TurnStart {
       return false;
     }
     delete chat.waitingPromptId;
+    chat.hasOpenTurn = true;
     hub.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
     measureTimeToFirstWrite(hub, frame, clientSentAtMs);
     const operation: SentOperation = {

@@ -1,15 +1,38 @@
+/** What a crash, an exit or a lost connection leaves open in a chat's timeline. */
 import type { Hub } from '../../core/hub.ts';
-import type { Chat } from '../../core/records.ts';
-import { openStatusItems, settleStatusItem } from '../activity/steps.ts';
+import type { Chat, TimelineItem } from '../../core/records.ts';
+import { describeCutOffStep, openStatusItems, settleStatusItem } from '../activity/steps.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { settleCutOffCompactions } from '../reasoning/compaction.ts';
+import { itemsOfRunningTurn, type Timeline } from './turns.ts';
+
+/** Tells that a turn never ended, in the same words for the reader who saw it happen and after the next start. */
+export const TURN_CUT_OFF =
+  'The connection was lost before this turn finished. Its last step may be incomplete.';
 
 /**
  * Settles what a crash left open before a turn without a prompt begins: nothing in the timeline would set the two
  * apart.
  */
 export function settleLeftovers(hub: Hub, chat: Chat): void {
-  const timeline = chat.timeline ?? [];
+  if (settleOpenItems(chat.timeline ?? [])) saveChangedChat(hub, chat.id);
+}
+
+/** Ends the turn that ran when the application ended: as a lost connection does while the page is there. */
+export function endCutOffTurn(timeline: TimelineItem[]): void {
+  for (const step of openStatusItems(itemsOfRunningTurn(timeline))) {
+    const interrupted = describeCutOffStep(step);
+    settleStatusItem(step, null);
+    step.text = interrupted ?? step.text;
+  }
+  settleOpenItems(timeline);
+  const last = timeline.at(-1);
+  // The time since then wasn't work.
+  const timestamp = last?.timestamp ?? 0;
+  timeline.push({ type: 'error', id: `cut-off-${last?.id}`, timestamp, content: TURN_CUT_OFF });
+}
+
+function settleOpenItems(timeline: Timeline): boolean {
   const steps = openStatusItems(timeline);
   const thoughts = timeline
     .filter((item) => item.type === 'thinking')
@@ -21,5 +44,5 @@ export function settleLeftovers(hub: Hub, chat: Chat): void {
     // Without a start the thought is never given an end.
     delete thought.startedAt;
   }
-  if (cutOff || steps.length > 0 || thoughts.length > 0) saveChangedChat(hub, chat.id);
+  return cutOff || steps.length > 0 || thoughts.length > 0;
 }
