@@ -85,6 +85,22 @@ async function start(): Promise<void> {
   await vi.advanceTimersByTimeAsync(0);
 }
 
+/** A start that doesn't get the lock, since another application holds it. */
+async function startBeside(other: 'running' | 'stuck'): Promise<void> {
+  vi.resetModules();
+  vi.doMock('./lib/system/closing-mark.ts', () => ({ succeedClosing: async () => other }));
+  calls.length = 0;
+  platform = createTestPlatform(platform.app.getPath('userData'));
+  platform.app.requestSingleInstanceLock = () => false;
+  const willQuit = vi.fn();
+  platform.app.on('will-quit', willQuit);
+  await start();
+  vi.doUnmock('./lib/system/closing-mark.ts');
+  expect(willQuit).toHaveBeenCalled();
+  expect(calls).toEqual([]);
+  expect(platform.windows).toEqual([]);
+}
+
 async function closeWindow(): Promise<void> {
   platform.windows.at(-1)?.close();
   await platform.request('confirm-save-before-exit');
@@ -226,12 +242,13 @@ test('a second start brings the first window to the front and goes no further it
   expect(window?.isMinimized()).toBe(false);
   expect(window?.calls).toContain('focus');
 
-  vi.resetModules();
-  calls.length = 0;
-  platform = createTestPlatform(platform.app.getPath('userData'));
-  platform.app.requestSingleInstanceLock = () => false;
-  await start();
-  expect(calls).toEqual([]);
+  await startBeside('running');
+  expect(platform.shown).toEqual([]);
+});
+
+test('a start that waits in vain for the end of a closing application says so', async () => {
+  await startBeside('stuck');
+  expect(platform.shown).toEqual(['error: Quorvex Studio Already Running']);
 });
 
 test('clicks on the icon of a windowless application bring back the helper and one window', async () => {

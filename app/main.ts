@@ -63,12 +63,7 @@ export async function startHost(options: { platform: HostPlatform; launch: Launc
   if (!app.userAgentFallback.includes(productToken)) app.userAgentFallback += ` ${productToken}`;
 
   closingMark = join(app.getPath('userData'), 'closing');
-  const takeLock = () => app.requestSingleInstanceLock();
-  if (!takeLock() && !(await succeedClosing(closingMark, takeLock))) {
-    console.log('Quorvex Studio is running already; its window comes to the front.');
-    app.quit();
-    return;
-  }
+  if (!(await becomeSingleInstance())) return app.quit();
   clearClosingMark(closingMark);
   app.on('second-instance', mainWindow.focusMainWindow);
   const ready = app.whenReady();
@@ -76,6 +71,24 @@ export async function startHost(options: { platform: HostPlatform; launch: Launc
   registerBridge(platform, launch);
   installExitHooks();
   ready.then(onAppReady).catch(failStart);
+}
+
+async function becomeSingleInstance(): Promise<boolean> {
+  const { app, dialog } = platform;
+  const takeLock = () => app.requestSingleInstanceLock();
+  if (takeLock()) return true;
+  const outcome = await succeedClosing(closingMark, takeLock);
+  if (outcome === 'running') {
+    console.log('Quorvex Studio is running already; its window comes to the front.');
+  } else if (outcome === 'stuck') {
+    // Before that the framework shows no dialog on Linux.
+    await app.whenReady();
+    dialog.showErrorBox(
+      'Quorvex Studio Already Running',
+      'Quorvex Studio is still closing. Please wait a moment and start it again. If that does not help, end it in the list of running programs first.',
+    );
+  }
+  return outcome === 'succeeded';
 }
 
 /** The helper listens on IPv4 only, where "localhost" may resolve to the other family first. */

@@ -28,12 +28,20 @@ export function clearClosingMark(path: string): void {
   }
 }
 
-/** Whether the lock could be taken over from an application that was closing. */
-export async function succeedClosing(path: string, takeLock: () => boolean): Promise<boolean> {
-  const deadline = Date.now() + CLOSING_LIMIT_MS;
-  while (existsSync(path) && Date.now() < deadline) {
+/**
+ * Waits for the lock of an application that is closing. "running" is one that has a window to show, "stuck" one that
+ * doesn't come to its end.
+ */
+export async function succeedClosing(
+  path: string,
+  takeLock: () => boolean,
+  limitMs = CLOSING_LIMIT_MS,
+): Promise<'succeeded' | 'running' | 'stuck'> {
+  const deadline = Date.now() + limitMs;
+  while (existsSync(path)) {
+    if (Date.now() >= deadline) return 'stuck';
     await delay(LOCK_POLL_MS);
-    if (takeLock()) return true;
+    if (takeLock()) return 'succeeded';
   }
-  return false;
+  return 'running';
 }
