@@ -70,7 +70,7 @@ class ComposerExtras {
 
     const options = { capture: true, signal: this.opening.signal };
     window.addEventListener('keydown', (event) => this.onKey(event), options);
-    window.addEventListener('pointerdown', (event) => this.closeUnlessIn(event, this.trigger), options);
+    window.addEventListener('mousedown', (event) => this.closeUnlessIn(event, this.trigger), options);
     // A dialog that comes up needs Enter and Tab for itself.
     window.addEventListener(
       'focusin',

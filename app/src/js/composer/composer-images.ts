@@ -5,7 +5,6 @@ import { errorMessageOr } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import { isOnScreen } from '../core/on-screen.ts';
 import type { ImageAttachment } from '../core/records.ts';
-import { ignoreRestOfClick } from '../ui/clicks.ts';
 import { findById } from '../ui/dom.ts';
 import { imagesFromClipboard, MAX_COMPOSER_IMAGES, readComposerImageFile } from './image-files.ts';
 import { drawImageStrip } from './image-strip.ts';
@@ -19,8 +18,6 @@ function setComposerImages(hub: Hub, chatId: string, images: ImageAttachment[]):
 }
 
 function removeComposerImage(hub: Hub, index: number): void {
-  // The next picture takes the place of this one.
-  ignoreRestOfClick();
   const chatId = hub.store.get('activeChatId');
   if (chatId) setComposerImages(hub, chatId, hub.getComposerImages(chatId).toSpliced(index, 1));
   // The button that had the focus has gone with its picture.

@@ -30,7 +30,8 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
   async restoreActiveChat() {
     const chatId = getRaw(KEYS.activeChat);
     if (!chatId) return;
-    if (this.store.getChatById(chatId)) await this.chatManager.setActive(chatId);
+    if (this.store.getChatById(chatId))
+      await this.chatManager.setActive(chatId, undefined, { isAsked: false });
     else if (this.projectManager.treeIsKnown) remove(KEYS.activeChat);
   },
   schedulePendingSyncReplay() {

@@ -4,7 +4,9 @@ import type { InstallProgress } from '../core/bridge.ts';
 import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import { getRaw, KEYS, set } from '../core/storage.ts';
+import { press } from '../testing/press.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
+import { ignoreStraySecondClicks } from '../ui/clicks.ts';
 import { byId } from '../ui/dom.ts';
 import { isShown, SETUP_SCREENS } from '../ui/screens.ts';
 import { SetupFlow } from './setup-flow.ts';
@@ -340,8 +342,10 @@ describe('the install screen', () => {
   });
 
   test('a double-click on the screen before does not act on this one', () => {
+    ignoreStraySecondClicks();
+    press(document.body);
     flow.showInstallScreen('codex');
-    byId('btn-install-provider-claude').dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
+    press(byId('btn-install-provider-claude'), 2);
     expect(flow.getSelectedProvider()).toBe('codex');
   });
 

@@ -1,5 +1,4 @@
 /** The scene that covers the window while the setup runs. It holds one screen at a time, or a sign of life between two. */
-import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { byId, setShown } from '../ui/dom.ts';
 import { hideMainScreens, isSetupUp, SETUP_SCREENS, type SetupScreen } from '../ui/screens.ts';
 import { isOnboardingComplete, skipFirstRunInDevelopment } from './onboarding-flags.ts';
@@ -24,11 +23,6 @@ export function coverWorkspaceOfNewUser(): void {
 export class SetupStage {
   private screen: SetupScreen | null = null;
   private currentVisit = new AbortController();
-
-  constructor() {
-    // Each screen puts its buttons where those of the last one were.
-    for (const id of SETUP_SCREENS) byId(id).querySelectorAll('button').forEach(ignoreSecondClicks);
-  }
 
   /** Aborts when what shows now is left or shown anew: its polls end, and its late answers are dropped. */
   get visit(): AbortSignal {

@@ -1,25 +1,59 @@
-/** The second click of a double-click lands on whatever the first has put under the pointer, and isn't meant for it. */
-function isSecondClick(event: MouseEvent): boolean {
-  return event.detail > 1;
+/**
+ * A user who clicks twice where once would do means one control both times. By the second click the first may have put
+ * another one under the pointer, or given this one another meaning; such a click presses nothing and leaves the focus
+ * where the first has put it.
+ */
+import { closestToTarget } from './dom.ts';
+
+const CONTROLS = 'a, button, input, select, textarea, summary, label, [role], [tabindex], .modal-backdrop';
+/** What such a control does next follows from its state, which people do flip quickly. */
+const TOGGLES = '[aria-pressed], [aria-checked], [aria-expanded]:not([aria-haspopup])';
+
+interface Press {
+  control: HTMLElement | null;
+  /** What the control said that it does. */
+  meaning: string;
+  /** By these a control that was drawn anew is known again. */
+  keys: string;
 }
 
-function ignoreSecondClick(event: MouseEvent): void {
-  if (!isSecondClick(event)) return;
-  event.preventDefault();
-  event.stopPropagation();
+function readPress(event: MouseEvent): Press {
+  const control = closestToTarget(event, CONTROLS);
+  if (!control) return { control, meaning: '', keys: '' };
+  const { ariaLabel, title, ariaExpanded, dataset } = control;
+  const text = control instanceof HTMLButtonElement ? control.textContent : '';
+  const meaning = control.matches(TOGGLES) ? '' : [ariaLabel || title || text, ariaExpanded].join();
+  return { control, meaning, keys: Object.entries(dataset).join() };
 }
 
-/** For a part of the page that appears under the pointer: a second click neither presses nor focuses its controls. */
-export function ignoreSecondClicks(container: HTMLElement): void {
-  container.addEventListener('mousedown', ignoreSecondClick, { capture: true });
-  container.addEventListener('click', ignoreSecondClick, { capture: true });
+function meansTheSame(first: Press, second: Press): boolean {
+  if (first.meaning !== second.meaning) return false;
+  const isDrawnAnew = first.control?.isConnected === false && second.control !== null;
+  return first.control === second.control || (isDrawnAnew && first.keys !== '' && first.keys === second.keys);
 }
 
-/** For a control that goes with its click and leaves anything in its place. Holds until the user clicks anew. */
-export function ignoreRestOfClick(): void {
-  const rest = new AbortController();
-  const options = { capture: true, signal: rest.signal };
-  const onPress = (event: MouseEvent) => (isSecondClick(event) ? ignoreSecondClick(event) : rest.abort());
-  document.body.addEventListener('mousedown', onPress, options);
-  document.body.addEventListener('click', ignoreSecondClick, options);
+/** The first press has put the focus where this one would take it away from. */
+function wouldMoveFocus({ target }: MouseEvent): boolean {
+  const { activeElement, body } = document;
+  return activeElement !== body && target instanceof Node && activeElement?.contains(target) === false;
+}
+
+/** Watches the whole page, before any other listener. */
+export function ignoreStraySecondClicks(): void {
+  let first: Press | null = null;
+
+  function onMouse(event: MouseEvent): void {
+    if (event.detail < 2) {
+      if (event.type === 'mousedown') first = readPress(event);
+      return;
+    }
+    if (first && !meansTheSame(first, readPress(event))) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    } else if (event.type === 'mousedown' && wouldMoveFocus(event)) event.preventDefault();
+  }
+
+  for (const type of ['mousedown', 'click', 'auxclick', 'dblclick'] as const) {
+    window.addEventListener(type, onMouse, { capture: true });
+  }
 }

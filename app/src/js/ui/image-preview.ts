@@ -1,6 +1,5 @@
 import type { ComposerHoverPreviewApi, ImagePreviewApi } from '../core/contracts/link.ts';
 import type { Hub } from '../core/hub.ts';
-import { ignoreRestOfClick } from './clicks.ts';
 import { el, findById } from './dom.ts';
 import { placeBesideAnchor } from './hover-placement.ts';
 import { toImageSource } from './local-image-source.ts';
@@ -27,8 +26,6 @@ export class ImagePreview implements ImagePreviewApi, ComposerHoverPreviewApi {
     const address = this.normalizeLocalPreviewSrc(source);
     const image = findById('image-preview-content', HTMLImageElement);
     if (!address || !image) return;
-    // A second click would land on the backdrop, and close it again.
-    ignoreRestOfClick();
     image.classList.remove('is-missing');
     image.onerror = () => image.classList.add('is-missing');
     image.src = address;

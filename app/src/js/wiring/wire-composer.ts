@@ -4,19 +4,14 @@ import { ADD_MORE_MODELS, currentModel } from '../composer/model-options.ts';
 import { notePickedModel } from '../composer/selection/picked-model.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
-import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { onClicks } from './bind.ts';
 
 export function wireComposer(hub: Hub): void {
   wireInput(hub);
-  // Each press makes it the other one: Send becomes Stop, and Stop becomes Send.
   const sendButton = findById('btn-send');
-  if (sendButton) {
-    ignoreSecondClicks(sendButton);
-    keepKeyboardFromDisabled(sendButton);
-  }
+  if (sendButton) keepKeyboardFromDisabled(sendButton);
   onClicks({
     'btn-send': (event) => {
       hub.createRipple(event, byId('btn-send'));

@@ -3,8 +3,7 @@ import { openDiscordInvite, openExternalUrl } from '../core/community-links.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { folderUrl, siteUrlFromConfig } from '../core/urls.ts';
-import { ignoreSecondClicks } from '../ui/clicks.ts';
-import { closestToTarget, findById } from '../ui/dom.ts';
+import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { holdFocusInDialogs } from '../ui/modals.ts';
 import { dialogClosers, onClicks } from './bind.ts';
@@ -19,8 +18,6 @@ export function wireModals(hub: Hub): void {
   wireProjects(hub);
   wireBackdrops(hub);
   holdFocusInDialogs();
-  // A dialog appears under the pointer, and so does the one below it.
-  document.querySelectorAll<HTMLElement>('.modal-backdrop, [aria-modal] button').forEach(ignoreSecondClicks);
 }
 
 function wireSettings(hub: Hub): void {
@@ -31,10 +28,6 @@ function wireSettings(hub: Hub): void {
     'btn-save-settings': () => hub.saveSettings(),
     'btn-discord': openDiscordInvite,
     'btn-install-plugin': () => hub.installPlugin(),
-    // A click on a chat's tab leaves the settings, so that the chat shows.
-    'titlebar-tab-strip': (event) => {
-      if (closestToTarget(event, '.tab') && !closestToTarget(event, '.tab-close')) hub.settings.leave();
-    },
   });
 }
 

@@ -1,12 +1,10 @@
 import type { Hub } from '../core/hub.ts';
-import { ignoreSecondClicks } from '../ui/clicks.ts';
 import { findById } from '../ui/dom.ts';
 import { findTopModal } from '../ui/modals.ts';
 import { onClicks } from './bind.ts';
 
 export function wireRewind(hub: Hub): void {
   const dialog = findById('edit-confirm-modal');
-  if (dialog) ignoreSecondClicks(dialog);
   onClicks({
     'btn-close-edit-modal': () => hub.closeEditConfirmModal(),
     'btn-cancel-edit': () => hub.closeEditConfirmModal(),

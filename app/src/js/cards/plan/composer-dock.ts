@@ -6,7 +6,6 @@ import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { Chat, PlanQuestion, PlanReviewItem } from '../../core/records.ts';
-import { ignoreRestOfClick } from '../../ui/clicks.ts';
 import { byId, el, findById } from '../../ui/dom.ts';
 import { saveChat } from './decisions.ts';
 import { renderPlanExecutionPrompt } from './plan-review.ts';
@@ -135,8 +134,6 @@ export class ComposerDock {
     this.shown = panel;
     const focused = document.activeElement;
     const takesKeyboard = area.contains(focused) || focused === document.body;
-    // "Submit Answers" lies where Send and Stop come back.
-    if (slot.contains(focused)) ignoreRestOfClick();
     const element = panel?.build();
     slot.replaceChildren(...(element ? [element] : []));
     slot.classList.toggle('visible', panel !== null);

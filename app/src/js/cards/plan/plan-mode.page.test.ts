@@ -3,6 +3,8 @@ import { cutAfter, findMessage } from '../../conversation/rewind/edit-backup.ts'
 import type { NewTimelineItem } from '../../core/records.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
 import { mountComposer } from '../../testing/composer-kit.ts';
+import { press as clickOnce } from '../../testing/press.ts';
+import { ignoreStraySecondClicks } from '../../ui/clicks.ts';
 import { byId } from '../../ui/dom.ts';
 import { PlanModeManager } from './plan-mode-manager.ts';
 
@@ -107,17 +109,13 @@ test("the second click of a double-click doesn't reach the composer that the fir
   store({ ...QUESTIONS, questions: [{ question: 'Which?', options }] });
   const send = vi.fn();
   byId('btn-send').addEventListener('click', send);
-  function click(target: HTMLElement, detail: number): void {
-    if (target.dispatchEvent(new MouseEvent('mousedown', { detail, bubbles: true, cancelable: true })))
-      target.focus();
-    target.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }));
-  }
+  ignoreStraySecondClicks();
   choose(0);
-  click(button('Submit Answers'), 1);
-  click(byId('btn-send'), 2);
+  clickOnce(button('Submit Answers'));
+  clickOnce(byId('btn-send'), 2);
   expect(send).not.toHaveBeenCalled();
-  click(byId('btn-send'), 1);
-  click(byId('btn-send'), 2);
+  clickOnce(byId('btn-send'));
+  clickOnce(byId('btn-send'), 2);
   expect(send).toHaveBeenCalledTimes(2);
 });
 

@@ -5,7 +5,6 @@ import type { RenderGalleryItem, RenderImage } from '../../core/records.ts';
 import { folderUrl } from '../../core/urls.ts';
 import { findTagged } from '../../timeline/list/message-list.ts';
 import { copyTextToClipboard } from '../../timeline/turns/meta-rows.ts';
-import { ignoreRestOfClick } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { showNoticeToast } from '../../ui/notice-toast.ts';
@@ -52,7 +51,6 @@ export function updateRenderGalleryElement(
   const thumbnail = reuseThumbnails(element);
 
   function showAll(): void {
-    ignoreRestOfClick();
     expandedGalleries.add(item.id);
     updateRenderGalleryElement(element, item, options);
     element.querySelectorAll<HTMLElement>('.render-thumb')[COLLAPSED_TILE_COUNT]?.focus();

@@ -56,6 +56,13 @@ function find(selector: string): HTMLElement {
   return element;
 }
 
+test('a chat that the user opens shows in place of the settings, the open one too', async () => {
+  hub.chatManager.createInProject('default', {}, { isAsked: false });
+  expect(hub.calls).not.toContain('settings.leave');
+  await hub.chatManager.setActive(openId() ?? '');
+  expect(hub.calls).toContain('settings.leave');
+});
+
 function press(key: string): void {
   document.activeElement?.dispatchEvent(
     new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),

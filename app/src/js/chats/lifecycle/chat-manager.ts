@@ -1,4 +1,4 @@
-import type { ChatManagerApi } from '../../core/contracts/chats.ts';
+import type { ChatManagerApi, OpeningOptions } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { findProjectOfChat } from '../../core/project-of-chat.ts';
@@ -21,7 +21,8 @@ export class ChatManager implements ChatManagerApi {
     return this.hub.store.getChatById(chatId);
   }
 
-  setActive(chatId: string, projectId?: string): Promise<void> {
+  setActive(chatId: string, projectId?: string, { isAsked = true }: OpeningOptions = {}): Promise<void> {
+    if (isAsked) this.hub.settings.leave();
     return this.activation.open(chatId, projectId);
   }
 
@@ -38,7 +39,11 @@ export class ChatManager implements ChatManagerApi {
     return this.createInProject(this.hub.projectManager.getActive()?.id ?? '');
   }
 
-  createInProject(projectId: string, seed: Partial<Chat> = {}, { isBehind = false } = {}): Chat | null {
+  createInProject(
+    projectId: string,
+    seed: Partial<Chat> = {},
+    { isBehind = false, isAsked = true } = {},
+  ): Chat | null {
     const { hub } = this;
     const project = hub.projects.find(({ id }) => id === projectId);
     if (!project) return null;
@@ -51,7 +56,7 @@ export class ChatManager implements ChatManagerApi {
     hub.projectManager.markChatDirty(chat.id);
     hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
-    if (!isBehind) void this.setActive(chat.id, projectId);
+    if (!isBehind) void this.setActive(chat.id, projectId, { isAsked });
     hub.renderProjectList();
     if (!isBehind) hub.prewarmCodexSession(chat);
     return chat;

@@ -45,7 +45,7 @@ test('a closed tab stays closed while its neighbour is still loading', async () 
   const open = vi.fn(async () => {});
   hub.chatManager.setActive = open;
   document.querySelector<HTMLElement>('.tab.active .tab-close')?.click();
-  expect(open).toHaveBeenCalledWith('c');
+  expect(open).toHaveBeenCalledWith('c', undefined, { isAsked: false });
   hub.store.notify('projects', hub.projects);
   await frame();
   expect(tabs()).toEqual(['b', 'c']);

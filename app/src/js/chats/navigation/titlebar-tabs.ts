@@ -1,4 +1,4 @@
-import type { TitlebarTabsApi } from '../../core/contracts/chats.ts';
+import type { OpeningOptions, TitlebarTabsApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat } from '../../core/records.ts';
@@ -204,7 +204,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     this.keep(this.tabs.toSpliced(index, 1));
     if (isOnScreen(this.hub, chatId)) {
       this.closingId = chatId;
-      this.activate(this.tabs[index] ?? this.tabs[index - 1] ?? '');
+      this.activate(this.tabs[index] ?? this.tabs[index - 1] ?? '', { isAsked: false });
     }
     this.render();
   }
@@ -214,8 +214,10 @@ export class TitlebarTabs implements TitlebarTabsApi {
     this.render();
   }
 
-  private activate(chatId: string): void {
-    if (!this.hub.store.getChatById(chatId) || isOnScreen(this.hub, chatId)) return;
-    void this.hub.chatManager.setActive(chatId);
+  /** The open chat too: the settings may lie over it. */
+  private activate(chatId: string, options?: OpeningOptions): void {
+    if (this.hub.store.getChatById(chatId)) {
+      void this.hub.chatManager.setActive(chatId, undefined, options);
+    }
   }
 }

@@ -73,7 +73,6 @@ export class DragDrop implements DragDropApi {
   /** The next prompt is to work in the folder, also one that is half written. */
   private startChat({ id }: Project): void {
     const { hub } = this;
-    hub.settings.leave();
     const openId = hub.store.get('activeChatId');
     const draft = openId && readDraft(hub, openId);
     if (draft) writeDraft(hub, openId, { text: '', images: [] });

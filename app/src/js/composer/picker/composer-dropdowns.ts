@@ -47,7 +47,7 @@ export class ComposerDropdowns implements ComposerDropdownsApi {
 
   initComposerDropdowns(): void {
     const close = () => this.closeComposerDropdowns();
-    document.addEventListener('pointerdown', (event) => {
+    document.addEventListener('mousedown', (event) => {
       if (!closestToTarget(event, '.composer-dropdown')) close();
     });
     document.addEventListener('keydown', (event) => {

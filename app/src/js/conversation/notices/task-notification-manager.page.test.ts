@@ -113,7 +113,7 @@ test('a newer notification takes the older one’s place, and has its own ten se
   expect(shown[1]?.isClosed).toBe(true);
 });
 
-test('a click has the host bring the window forward, and opens the chat even when that fails, in place of the settings', async () => {
+test('a click has the host bring the window forward, and opens the chat even when that fails', async () => {
   const focusWindow = vi.fn().mockRejectedValue(new Error('No such request'));
   vi.stubGlobal('shellBridge', { focusWindow });
   const setActive = vi.fn();
@@ -123,5 +123,4 @@ test('a click has the host bring the window forward, and opens the chat even whe
   shown[0]?.dispatchEvent(new Event('click'));
   expect(focusWindow).toHaveBeenCalled();
   expect(setActive).toHaveBeenCalledWith('a', expect.any(String));
-  expect(hub.calls).toContain('settings.leave');
 });

@@ -111,10 +111,7 @@ export class TaskNotificationManager implements TaskNotificationManagerApi {
       shellBridge()
         ?.focusWindow?.()
         .catch(() => {});
-      if (context) {
-        this.hub.settings.leave();
-        void this.hub.chatManager.setActive(chatId, context.projectId);
-      }
+      if (context) void this.hub.chatManager.setActive(chatId, context.projectId);
       notification.close();
     });
     this.activeNotification = notification;

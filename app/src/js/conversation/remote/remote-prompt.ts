@@ -109,7 +109,9 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
       hub.projects.find(({ id }) => id === hub.activeProjectId) ??
       findProjectByChatId(hub.projects, open?.id) ??
       hub.projects[0];
-    return project ? hub.chatManager.createInProject(project.id, {}, { isBehind: isWriting }) : null;
+    return project
+      ? hub.chatManager.createInProject(project.id, {}, { isBehind: isWriting, isAsked: false })
+      : null;
   }
 
   /**

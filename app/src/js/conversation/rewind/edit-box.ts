@@ -2,7 +2,6 @@
 import { messageList } from '../../timeline/list/message-list.ts';
 import { autoResizeTextarea } from '../../ui/auto-resize.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
-import { ignoreSecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 
@@ -43,8 +42,6 @@ export class EditBox {
       button('Cancel', 'btn-edit-cancel', options.cancel),
       button('Save', 'primary btn-edit-save', () => options.save(this.textarea.value)),
     );
-    // Save comes to lie where "Edit from here" was.
-    ignoreSecondClicks(this.actions);
     this.container = el('div', { class: 'message-edit-container' }, this.textarea, this.actions);
   }
 

@@ -9,9 +9,11 @@ import { StorePaths } from '../../chats/storage/store-paths.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import type { InboundFrame } from '../../protocol/frames.ts';
+import { press } from '../../testing/press.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
+import { ignoreStraySecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { typing } from '../../ui/typing.ts';
 import { RouteRetryAutopilot } from '../errors/route-retry-autopilot.ts';
@@ -480,8 +482,9 @@ test('Cancel brings back no Codex thread of a model that the chat has left', asy
 });
 
 test('the second half of a double click or press neither saves an edit nor opens one', async () => {
-  const clickAgain = (selector: string) =>
-    find(selector).dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
+  ignoreStraySecondClicks();
+  press(document.body);
+  const clickAgain = (selector: string) => press(find(selector), 2);
   const enter = () => box().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
   turn(a, 'one');
   turn(a, 'two');

@@ -121,12 +121,21 @@ export interface ProjectManagerApi {
   clearCustomPrompt(projectId: string): void;
 }
 
+export interface OpeningOptions {
+  /** False for a chat that the user hasn't asked for: it opens below the settings. */
+  isAsked?: boolean;
+}
+
 export interface ChatManagerApi {
   create(): Chat | null;
   /** `isBehind` leaves the chat on screen where it is. */
-  createInProject(projectId: string, seed?: Partial<Chat>, options?: { isBehind?: boolean }): Chat | null;
-  /** Opens a chat; without a project, in the first one that holds it. */
-  setActive(chatId: string, projectId?: string): Promise<void>;
+  createInProject(
+    projectId: string,
+    seed?: Partial<Chat>,
+    options?: OpeningOptions & { isBehind?: boolean },
+  ): Chat | null;
+  /** Opens a chat; without a project, in the first one that holds it. Open settings give way to it. */
+  setActive(chatId: string, projectId?: string, options?: OpeningOptions): Promise<void>;
   /** Gives the composer what the open chat runs on, fitted to its account's route. */
   takeOverSelection(): void;
   /** The welcome shows in place of the open chat. */

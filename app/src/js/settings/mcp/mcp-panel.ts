@@ -2,7 +2,6 @@
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { errorMessageOr } from '../../core/errors.ts';
 import type { McpServer } from '../../protocol/frames.ts';
-import { ignoreRestOfClick } from '../../ui/clicks.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
 import { isEdited } from '../../ui/settings-pieces.ts';
@@ -147,8 +146,6 @@ export class McpServersSettingsPanel implements RowActions {
   }
 
   remove(name: string): void {
-    // The next server's button comes up under the pointer.
-    ignoreRestOfClick();
     const card = this.cardOf(name);
     this.tests.forget(name);
     this.showOutcome(card, this.commit(this.servers.filter((server) => server.name !== name)));

@@ -3,7 +3,6 @@ import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { ReplyItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
 import { readCostMeta, turnCostOf } from '../../models/turn-cost-meta.ts';
-import { ignoreSecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
@@ -68,8 +67,6 @@ export function createUserFooter(
     class: 'message-edit-btn',
     click: () => void hub.messageEditor.requestEdit(messageIndex),
   });
-  // The edit button comes to lie where the Save of an edit was, and a double-click there would stop the new turn.
-  ignoreSecondClicks(edit);
   return el(
     'div',
     { class: 'message-meta-row message-meta-row-user' },
