@@ -56,6 +56,8 @@ const SAME = [
   // redirections and pipes
   'echo a > o; echo b >> o; cat < o; : > o; cat o; { echo out; ls nope; } &> all; wc -l < all',
   'ls nope > both 2>&1; wc -l < both; ls nope 2>&1 | wc -l; ls nope 2>/dev/null; echo $?; echo err >&2',
+  'for f in src/*; do echo "$f"; done > src/new; cat src/new; { ls; [ -e log ] && ls src; } >> log; cat log',
+  'ls > list; cat list; find src -type f > found; wc -l < found; rm found; grep -rl o . >> hits; wc -l < hits; rm hits; echo * > words; cat words',
   'echo hi | tee t1 t2 | cat - a.txt; echo hi | tee -a t1 > /dev/null; cat t1 t2',
   "echo one; # don't\necho a#b \\\n  c &&\n  echo d",
   // files

@@ -1,4 +1,4 @@
-import { errorCode, errorMessageOr } from '../core/errors.ts';
+import { errorCode, errorMessage, errorMessageOr } from '../core/errors.ts';
 import type { CommandResult } from './command.ts';
 import { NO_ANSWER } from './request.ts';
 
@@ -26,9 +26,16 @@ export function refuse(form: string): never {
   throw new UnsupportedError(`${form}: not supported`, 2);
 }
 
-/** The helper won't serve this one path, and may well serve the next. */
-export function isRefusedPath(error: unknown): boolean {
-  return !(error instanceof ShellError) && errorCode(error) !== NO_ANSWER;
+/**
+ * Catches the failure of a path that the helper won't serve, while it may well serve the next: `nothing` stands in for
+ * the answer. Without any answer nobody knows what is there, and that failure stays one.
+ */
+export function passOver<Nothing>(nothing: Nothing, tell = (_message: string): void => {}) {
+  return (error: unknown): Nothing => {
+    if (error instanceof ShellError || errorCode(error) === NO_ANSWER) throw error;
+    tell(errorMessage(error));
+    return nothing;
+  };
 }
 
 /** What the helper is told of a run that a failure ended: its message and exit code, and none of the output. */

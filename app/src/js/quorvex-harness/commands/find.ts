@@ -1,7 +1,6 @@
-import { errorMessage } from '../../core/errors.ts';
 import type { CommandHandler, Shell } from '../command.ts';
 import { isPatternWorkDue } from '../patterns/work.ts';
-import { isRefusedPath, result } from '../results.ts';
+import { passOver, result } from '../results.ts';
 import { type FindOptions, parseFindArgs } from './find-expression.ts';
 
 /**
@@ -22,11 +21,10 @@ async function walkEntries(shell: Shell, root: string, options: FindOptions) {
     const isPruned = !options.contentsFirst && (await visit(path, depth, isDirectory));
     if (isDirectory && !isPruned && depth < options.maxDepth) {
       await shell.yieldToUI();
-      const entries = await shell.listDir(path).catch((error: unknown) => {
-        if (!isRefusedPath(error)) throw error;
-        stderr += `find: '${path}': ${errorMessage(error)}\n`;
-        return [];
-      });
+      const note = (message: string) => {
+        stderr += `find: '${path}': ${message}\n`;
+      };
+      const entries = await shell.listDir(path).catch(passOver([], note));
       for (const entry of entries) await walk(entry.path, depth + 1, entry.isDirectory);
     }
     if (options.contentsFirst) await visit(path, depth, isDirectory);

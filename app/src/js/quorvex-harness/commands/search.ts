@@ -1,10 +1,9 @@
-import { errorMessage } from '../../core/errors.ts';
 import type { CommandHandler, CommandInput, DirectoryEntry, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
 import { relativePath, trimTrailingSlashes } from '../paths.ts';
 import { compileGlob } from '../patterns/glob.ts';
 import { isPatternWorkDue } from '../patterns/work.ts';
-import { isRefusedPath, result } from '../results.ts';
+import { passOver, result } from '../results.ts';
 import { lineBatches } from './batches.ts';
 import { readAhead } from './read-ahead.ts';
 import { matchesNameFilters, matchesSearchGlobs, type PathTest } from './search-globs.ts';
@@ -128,7 +127,7 @@ async function searchFolder(search: Search, files: readonly string[]): Promise<v
   const wanted = passing.filter((file) => !shell.isBeingReplaced(file));
   for (const [file, answer] of readAhead(wanted, (path) => shell.readFile(path))) {
     await shell.yieldToUI();
-    const text = await answer.catch((error: unknown) => passOverFile(search, file, error));
+    const text = await answer.catch(passOver(undefined, (message) => noteUnread(search, file, message)));
     if (text === undefined || (options.skipsBinary && text.includes('\0'))) continue;
     await searchContent(search, search.namesAreBare ? relativePath('.', file) : file, text, true);
     if (isAnswered(search)) return;
@@ -148,9 +147,7 @@ async function filterPaths(shell: Shell, paths: readonly string[], passes: PathT
 const NO_TEXT = /\bUTF-?8\b|\bbinary\b|\bnot? (?:an? |valid )?text\b/i;
 
 /** A picture or a dead link between the scripts must not cost the search its results. */
-function passOverFile({ unread, refused }: Search, path: string, error: unknown): undefined {
-  if (!isRefusedPath(error)) throw error;
-  const message = errorMessage(error);
+function noteUnread({ unread, refused }: Search, path: string, message: string): void {
   const isNoText = NO_TEXT.test(message.replaceAll(path, ''));
   (isNoText ? unread : refused).push(`${path}: ${message}`);
 }
@@ -172,16 +169,10 @@ async function walkFiles(
   // A glob that asks for a path overrules the ignore files.
   const asked = options.globs.filter((glob) => !glob.startsWith('!'));
   const isAskedFor = asked.length > 0 ? matchesSearchGlobs(asked, shell.workdir) : () => false;
-  const passOver =
-    <Nothing>(path: string, nothing: Nothing) =>
-    (error: unknown): Nothing => {
-      if (!isRefusedPath(error)) throw error;
-      refused.push(`${path}: ${errorMessage(error)}`);
-      return nothing;
-    };
+  const note = (path: string) => (message: string) => void refused.push(`${path}: ${message}`);
   const ignoreFiles = {
     stat: (path: string) => shell.stat(path),
-    readFile: (path: string) => shell.readFile(path).catch(passOver(path, '')),
+    readFile: (path: string) => shell.readFile(path).catch(passOver('', note(path))),
   };
   const files: string[] = [];
   const walk = async (listing: DirectoryEntry[], inherited?: IgnoreScope): Promise<void> => {
@@ -195,7 +186,7 @@ async function walkFiles(
     for (const [entry, inside] of readAhead(entries, list)) {
       if (entry.isDirectory)
         await walk(
-          await inside.catch(passOver(entry.path, [])),
+          await inside.catch(passOver([], note(entry.path))),
           scope && { ...scope, folder: `${scope.folder}/${entry.name}` },
         );
       else files.push(entry.path);

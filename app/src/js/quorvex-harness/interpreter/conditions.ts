@@ -3,7 +3,7 @@
 import type { FileClient, FileStat } from '../command.ts';
 import { casePatternMatches } from '../patterns/glob.ts';
 import { compilePattern, escapePattern, PatternError, sedRegexToPattern } from '../patterns/regex.ts';
-import { refuse } from '../results.ts';
+import { passOver, refuse } from '../results.ts';
 import { rawWord, type TestNode } from '../syntax/tree.ts';
 import { evaluateArithmetic } from './arithmetic.ts';
 import { expandPattern, expandWord } from './expansion.ts';
@@ -110,9 +110,9 @@ async function evaluateUnaryTest(shell: ShellRunner, operator: string, text: str
   }
 }
 
-/** What can't be asked about doesn't exist. A deadline that has passed shows at the next check. */
+/** What the helper won't serve doesn't exist. */
 async function statOrNothing(files: FileClient, path: string): Promise<FileStat> {
-  return files.stat(path).catch(() => ({ exists: false, isDirectory: false, size: 0, path }));
+  return files.stat(path).catch(passOver({ exists: false, isDirectory: false, size: 0, path }));
 }
 
 function evaluateBinaryTest(operator: string, left: string, right: string): boolean {

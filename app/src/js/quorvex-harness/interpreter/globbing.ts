@@ -2,7 +2,7 @@ import type { Shell } from '../command.ts';
 import { toSlash, trimTrailingSlashes } from '../paths.ts';
 import { compileGlob, hasGlob } from '../patterns/glob.ts';
 import { isPatternWorkDue } from '../patterns/work.ts';
-import { isRefusedPath } from '../results.ts';
+import { passOver } from '../results.ts';
 
 type Files = Pick<Shell, 'listDir' | 'stat' | 'yieldToUI'>;
 
@@ -37,7 +37,7 @@ async function globSegments(
   if (segment === undefined) return [base];
   if (!hasGlob(segment) && rest.length > 0)
     return globSegments(files, joinSlash(base, segment), rest, findsHidden);
-  const found = await files.stat(base).catch(() => undefined);
+  const found = await files.stat(base).catch(passOver(undefined));
   if (!found?.isDirectory) return [];
   if (!hasGlob(segment)) {
     const path = joinSlash(base, segment);
@@ -45,11 +45,7 @@ async function globSegments(
   }
   const matches = compileGlob(segment, 'segment');
   const paths: string[][] = [];
-  const entries = await files.listDir(base).catch((error: unknown) => {
-    if (isRefusedPath(error)) return [];
-    throw error;
-  });
-  for (const { name } of entries) {
+  for (const { name } of await files.listDir(base).catch(passOver([]))) {
     if (isPatternWorkDue()) await files.yieldToUI();
     if (!matches(name) || (name.startsWith('.') && !segment.startsWith('.') && !findsHidden)) continue;
     paths.push(await globSegments(files, joinSlash(base, name), rest, findsHidden));

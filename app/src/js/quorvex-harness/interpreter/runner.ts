@@ -1,9 +1,9 @@
-import type { CommandInput, CommandResult, ShellFlag } from '../command.ts';
+import type { CommandInput, CommandResult, DirectoryEntry, FileStat, ShellFlag } from '../command.ts';
 import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
 import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult } from '../output.ts';
-import { parentOf, placeOf } from '../paths.ts';
+import { basename, parentOf, placeOf, trimTrailingSlashes } from '../paths.ts';
 import { failedRun, refuse, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
@@ -112,7 +112,7 @@ export class ShellRunner extends FileRequests {
   }
 
   refuseOwnOutput(path: string): void {
-    if (this.openedAs(path).length > 0) refuse(`reading ${path} while output goes into it`);
+    if (this.isOpen(path)) refuse(`reading ${path} while output goes into it`);
   }
 
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult> {
@@ -199,16 +199,44 @@ export class ShellRunner extends FileRequests {
     return this.openFiles.filter((file) => placeOf(file.workdir, file.path) === placeOf(this.workdir, path));
   }
 
+  // Bash opens the files of redirections first: a new one is there already, and empty.
+
+  override async stat(path: string): Promise<FileStat> {
+    const found = await super.stat(path);
+    return found.exists || !this.isOpen(path) ? found : { ...found, exists: true };
+  }
+
+  override async listDir(path: string): Promise<DirectoryEntry[]> {
+    const entries = await super.listDir(path);
+    for (const file of this.openFiles) {
+      const name = basename(file.path);
+      const inside = `${trimTrailingSlashes(path)}/${name}`;
+      const isHere = placeOf(this.workdir, inside) === placeOf(file.workdir, file.path);
+      if (!isHere || entries.some((entry) => entry.name === name)) continue;
+      entries.push({ name, path: inside, isDirectory: false });
+    }
+    return entries;
+  }
+
+  override async readFile(path: string): Promise<string> {
+    const isNew = this.isOpen(path) && !this.isBeingReplaced(path) && !(await super.stat(path)).exists;
+    return isNew ? '' : super.readFile(path);
+  }
+
+  private isOpen(path: string): boolean {
+    return this.openedAs(path).length > 0;
+  }
+
   private async checkChange(path: string): Promise<void> {
     this.trust.checkChange(path);
-    if (this.openedAs(path).length > 0) refuse(`changing ${path} while output goes into it`);
+    if (this.isOpen(path)) refuse(`changing ${path} while output goes into it`);
     for (const file of this.openFiles) if (!file.isChecked) await this.checkWritable(file);
   }
 
   /** Bash opens the file first, so `rm f > missing/log` deletes nothing. */
   private async checkWritable(file: OpenFile): Promise<void> {
     const place = placeOf(file.workdir, file.path);
-    const { exists, isDirectory } = await this.stat(place);
+    const { exists, isDirectory } = await super.stat(place);
     if (isDirectory) throw new ShellError(`${file.path}: Is a directory`, 2);
     if (!exists && !(await this.stat(parentOf(place))).isDirectory) {
       throw new ShellError(`${file.path}: No such file or directory`, 2);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { NO_ANSWER } from '../request.ts';
 import { createTestShell } from '../testing/test-kit.ts';
 
 const FILES = { f: 'b:2\na:10\n', 'src/a.lua': 'x\n', 'src/b.lua': 'x\n' };
@@ -68,3 +69,13 @@ test.each([
   expect(answer).toMatchObject({ stderr, exitCode });
   expect('later' in files.snapshot()).toBe(isWritten);
 });
+
+test.each(['[ -e f ] || echo new > f', 'for x in src/*; do echo "$x" > f; done'])(
+  'a path that the helper says nothing about is not taken for a missing one: %s',
+  async (line) => {
+    const { run, shell, files } = createTestShell(FILES);
+    shell.stat = async () => Promise.reject(Object.assign(new Error('Timed out'), { code: NO_ANSWER }));
+    expect(await run(line)).toMatchObject({ stderr: 'Timed out\n', exitCode: 1 });
+    expect(files.snapshot()).toMatchObject(FILES);
+  },
+);
