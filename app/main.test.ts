@@ -4,8 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from './lib/testing/new-folder.ts';
 import { createTestPlatform, type TestPlatform } from './lib/testing/test-platform.ts';
 
-/** What the helper and its port answer, and the order in which the host asked. */
-const helper = {
+/** What the helper and its port answer when all is well. */
+const ALL_IS_WELL = {
   portIsFree: true,
   /** A program that the port check can't see holds the port. */
   portIsTaken: false,
@@ -15,6 +15,8 @@ const helper = {
   duringWait() {},
   whenStopped: () => Promise.resolve(),
 };
+const helper = { ...ALL_IS_WELL };
+/** The order in which the host asked. */
 const calls: string[] = [];
 
 vi.mock('./lib/system/process-utils.ts', async (original) => ({
@@ -60,15 +62,7 @@ beforeEach(() => {
     return process;
   });
   for (const stream of [process.stdout, process.stderr]) vi.spyOn(stream, 'on').mockReturnThis();
-  Object.assign(helper, {
-    portIsFree: true,
-    portIsTaken: false,
-    starts: true,
-    ready: [true],
-    duringPortCheck() {},
-    duringWait() {},
-    whenStopped: () => Promise.resolve(),
-  });
+  Object.assign(helper, ALL_IS_WELL);
   calls.length = 0;
   platform = createTestPlatform(newFolder());
 });

@@ -21,8 +21,9 @@ async function noticeOfPackage(folder) {
 }
 
 /**
- * Reads notices from files that are named after what they are the licence of. @param {string} folder @param {string}
- * ending
+ * Reads notices from files that are named after what they are the licence of.
+ * @param {string} folder
+ * @param {string} ending
  */
 async function noticesIn(folder, ending) {
   const files = (await readdir(folder)).filter((name) => name.endsWith(ending)).sort();

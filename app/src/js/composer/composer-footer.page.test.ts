@@ -1,6 +1,5 @@
 /** Which models the composer offers, and when it moves the selection. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { managedBalance } from '../settings/balance.ts';
 import { mountComposer } from '../testing/composer-kit.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { byId } from '../ui/dom.ts';
@@ -120,15 +119,4 @@ test('a helper that never tells the ChatGPT account doesn’t keep the list empt
   hub.setupFlow = Object.assign(hub.setupFlow, { getHelperSetup: () => new Promise<never>(() => {}) });
   await Promise.all([hub.refreshModelOptions(), vi.advanceTimersByTimeAsync(10_000)]);
   expect(listed()).toContain('GPT 6.1 Sol');
-});
-
-test('the remaining credits come from the counter, else the site, else the edge', () => {
-  hub.latestAccountBalancePayload = { account_credits: { balance_type: 'quorvex_actions', remaining: 9 } };
-  expect(hub.getManagedCreditsRemaining()).toBeNull();
-  hub.latestAccountBalancePayload = { managed_ai_credits: { credits_remaining: '3.5' } };
-  expect(hub.getManagedCreditsRemaining()).toBe(3.5);
-  hub.latestManagedAiCreditsBalance = managedBalance(0);
-  expect(hub.getManagedCreditsRemaining()).toBe(0);
-  hub.accountCreditsBalance = managedBalance(12.5);
-  expect(hub.getManagedCreditsRemaining()).toBe(12.5);
 });

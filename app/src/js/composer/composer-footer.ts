@@ -3,7 +3,6 @@ import type { ComposerFooterApi, ModelAuthMap, ModelCatalogEntry } from '../core
 import type { Hub } from '../core/hub.ts';
 import type { ModelSelection, ProviderId } from '../core/records.ts';
 import { REASONING_LEVEL_LABELS } from '../models/model-catalog.ts';
-import { MANAGED, readManagedAmountOfAccount } from '../settings/balance.ts';
 import { byId, el } from '../ui/dom.ts';
 import { replaceChanged } from '../ui/replace-changed.ts';
 import { syncFooterControls } from './footer-controls.ts';
@@ -112,12 +111,6 @@ export class ComposerFooter implements ComposerFooterApi {
     syncFooterControls(this.hub);
     this.hub.syncComposerDropdowns();
     this.hub.maybeSendDiscordPresence();
-  }
-
-  getManagedCreditsRemaining(): number | null {
-    const { accountCreditsBalance: shown, latestManagedAiCreditsBalance: latest } = this.hub;
-    if (shown?.type === MANAGED) return shown.remaining;
-    return latest?.remaining ?? readManagedAmountOfAccount(this.hub.latestAccountBalancePayload);
   }
 
   private async rebuildModelList(refresh: number): Promise<void> {

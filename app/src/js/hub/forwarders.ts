@@ -18,9 +18,6 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   getComposerModelDisplayLabel(model) {
     return this.composerFooter.getComposerModelDisplayLabel(model ?? this.selectedModel ?? '');
   },
-  getManagedCreditsRemaining() {
-    return this.composerFooter.getManagedCreditsRemaining();
-  },
 
   initComposerDropdowns() {
     this.composerDropdowns.initComposerDropdowns();

@@ -32,7 +32,6 @@ export abstract class HubState extends HubStoreState implements HubFields {
   hasAutoPlaytestPreference = false;
   autoPlaytest = false;
   codexPlaytestSubagentModel = 'auto';
-  latestManagedAiCreditsBalance: AccountBalance | null = null;
   accountCreditsBalance: AccountBalance | null = null;
   latestAccountBalancePayload: unknown = null;
 

@@ -126,7 +126,6 @@ export const CODEX_FREE_ALLOWED_MODELS: ReadonlySet<string> = new Set([
   'gpt-5.4-mini',
   'gpt-5.2-codex',
 ]);
-export const CODEX_FREE_DEFAULT_REASONING_LEVEL: ReasoningLevel = 'medium';
 export const CODEX_FREE_HIDDEN_MODELS_NOTE =
   'Some Codex models are hidden on ChatGPT Free. GPT 5.6 Terra and Max are available; Astra, GPT 6.1 Sol, GPT 6 Luna, and Ultra require a paid ChatGPT plan with model access.';
 

@@ -9,7 +9,6 @@ import {
   describeCounter,
   getAccountPayloadManagedMode,
   MANAGED,
-  managedBalance,
   normalizeAccountBalancePayload,
   readCharge,
   readManagedAmount,
@@ -46,9 +45,7 @@ export class AccountBalanceCounter {
 
   /** The next account's figures may never come, and until they do the previous one's would pass for them. */
   forgetAccount(): void {
-    const { hub } = this;
-    hub.latestAccountBalancePayload = null;
-    hub.latestManagedAiCreditsBalance = null;
+    this.hub.latestAccountBalancePayload = null;
     this.clearBalance();
   }
 
@@ -93,7 +90,6 @@ export class AccountBalanceCounter {
   applyManagedAiCreditsPayload(payload: unknown): boolean {
     const amount = readManagedAmount(payload);
     if (amount === null) return false;
-    this.hub.latestManagedAiCreditsBalance = managedBalance(amount);
     if (!this.hub.useQuorvexCredits) {
       this.hub.applyPendingQuorvexCreditsDefaultMigration();
       return true;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { KnownAccounts } from '../core/accounts.ts';
+import { chooseRouteNow } from '../composer/selection/ai-mode-choice.ts';
+import { accountOnScreen, KnownAccounts } from '../core/accounts.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { el } from '../ui/dom.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
@@ -43,6 +44,10 @@ afterEach(() => {
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
+
+function chooseRoute(managed: boolean): void {
+  hub.accounts.change(accountOnScreen(hub).key, { routeChoice: chooseRouteNow(managed) });
+}
 
 function toggle(): void {
   hub.autoPlaytest = !hub.autoPlaytest;
@@ -119,7 +124,7 @@ test.each([
     else if (step === 'load') void sync.load({ refreshManagedCredits: false });
     else {
       Object.assign(hub, { autoPlaytest: false, useQuorvexCredits: !hub.useQuorvexCredits });
-      hub.recordAiModeUserChoice(hub.useQuorvexCredits);
+      chooseRoute(hub.useQuorvexCredits);
       sync.saveRoute(hub.useQuorvexCredits);
     }
   }
@@ -138,7 +143,7 @@ test.each([
 
 test('settings that lack the user’s switch of the route don’t turn Auto Playtest on again', async () => {
   Object.assign(hub, { useQuorvexCredits: true, autoPlaytest: false, hasAutoPlaytestPreference: true });
-  hub.recordAiModeUserChoice(true);
+  chooseRoute(true);
   request.mockResolvedValueOnce(
     answer({ settingsValues: { use_quorvex_credits: false, autoPlaytest: true } }),
   );
@@ -157,7 +162,7 @@ test('automatic playtests of the edge count on the managed route only when someb
 
 test('for two minutes the edge can’t undo a switch of the route', () => {
   vi.useFakeTimers();
-  hub.recordAiModeUserChoice(true);
+  chooseRoute(true);
   sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
   sync.apply({ use_quorvex_credits: false }, 'edge_ws');
   expect(hub.useQuorvexCredits).toBe(true);
@@ -173,7 +178,7 @@ function show(key: string): void {
 }
 
 test('a recent switch of the route holds for its own account, and is there again with it', async () => {
-  hub.recordAiModeUserChoice(true);
+  chooseRoute(true);
   sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
   request.mockImplementation(async () => answer({ settingsValues: { use_quorvex_credits: false } }));
   show('another');
@@ -191,7 +196,7 @@ test.each([
 ])('long after a switch to the own subscription that %s', async (_how, status, laterKey, managed) => {
   request.mockImplementation(async () => answer({}, status));
   hub.updateModelSelection({ model: 'claude-sonnet-5-5' });
-  hub.recordAiModeUserChoice(false);
+  chooseRoute(false);
   sync.saveRoute(false);
   const log = status === 200 ? console.log : console.error;
   await vi.waitFor(() => expect(vi.mocked(log).mock.calls.join()).toMatch(/sync.* to edge/));
@@ -261,7 +266,7 @@ test.each([
   ['no key', '', 200],
   ['a key whose load fails', 'another', 500],
 ])('a change to %s takes the previous balance away', async (_case, key, status) => {
-  hub.recordAiModeUserChoice(true);
+  chooseRoute(true);
   hub.useQuorvexCredits = true;
   request.mockImplementation(async () => answer({ credits_remaining: 5 }));
   await sync.load();
@@ -272,7 +277,7 @@ test.each([
   await sync.load();
   // A switch of the route shows the latest payload again.
   sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
-  expect([hub.actionsRemaining, hub.latestManagedAiCreditsBalance]).toEqual([null, null]);
+  expect(hub.actionsRemaining).toBeNull();
   expect(document.querySelector('#actions-counter.hidden')).not.toBeNull();
 });
 
@@ -294,7 +299,7 @@ test('choices are asked for while a user waits, and choosing a route settles it'
 
 test('a switch of the route that the end of the page has cut off goes out again, and an older answer can’t undo it', async () => {
   request.mockReturnValue(new Promise(() => {}));
-  hub.recordAiModeUserChoice(true);
+  chooseRoute(true);
   sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
   sync.saveRoute(true);
   toggle();

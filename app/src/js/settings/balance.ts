@@ -76,7 +76,7 @@ function unknownManagedBalance({ balance }: BalanceContext): AccountBalance {
   return managedBalance(balance?.type === MANAGED ? balance.remaining : 0);
 }
 
-export function managedBalance(remaining: number): AccountBalance {
+function managedBalance(remaining: number): AccountBalance {
   return { type: MANAGED, label: MANAGED_LABEL, remaining, limit: null, hasMeter: false };
 }
 
@@ -100,14 +100,6 @@ function readTopLevelFigures(
 /** The amount in the site's answer for the managed route. */
 export function readManagedAmount(payload: unknown): number | null {
   return isRecord(payload) ? firstNumber(payload.credits_remaining, payload.remaining) : null;
-}
-
-/** The managed route's amount in an account payload of the edge, on whichever route. */
-export function readManagedAmountOfAccount(payload: unknown): number | null {
-  if (!isRecord(payload)) return null;
-  const { managed_ai_credits: managed, account_credits: account } = payload;
-  if (isRecord(managed)) return readManagedAmount(managed);
-  return isRecord(account) && account.balance_type === MANAGED ? readManagedAmount(account) : null;
 }
 
 export function readCharge(cost: unknown): number {

@@ -166,7 +166,6 @@ function createAnswers(hub: TestHub): Answers {
     },
     composerFooter: {
       getModelAuthMap: unanswered,
-      getManagedCreditsRemaining: () => null,
       getComposerModelDisplayLabel: (model) => model ?? '',
       refreshModelOptions: async () => {},
     },

@@ -3,9 +3,7 @@
  * may give the old value for a while. So a recent choice outranks what the edge says, also after a reload. A
  * choice that never reached the edge outranks it until one does: the old value may be the route that costs money.
  */
-import { accountOnScreen, type RouteChoice } from '../../core/accounts.ts';
-import type { AiModeChoiceOperations } from '../../core/contracts/composer.ts';
-import type { Hub } from '../../core/hub.ts';
+import type { RouteChoice } from '../../core/accounts.ts';
 
 const CHOICE_HOLDS_MS = 120_000;
 
@@ -22,12 +20,3 @@ export function isOlderThanChoice(
   if (!choice || incoming === choice.value || !source.trim().toLowerCase().startsWith('edge')) return false;
   return choice.isUnsaved || Date.now() < choice.untilMs;
 }
-
-export const aiModeChoice: AiModeChoiceOperations & ThisType<Hub> = {
-  recordAiModeUserChoice(useCredits) {
-    this.accounts.change(accountOnScreen(this).key, { routeChoice: chooseRouteNow(useCredits) });
-  },
-  shouldPreserveLocalAiModeChoice(source, incoming) {
-    return isOlderThanChoice(accountOnScreen(this).choices?.routeChoice, source, incoming);
-  },
-};

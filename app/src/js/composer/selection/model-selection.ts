@@ -159,26 +159,9 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
     if (managed) this.quorvexCreditsReasoningLevelsByModel = { ...levels, [value]: wanted };
     else this.reasoningLevelsByModel = { ...levels, [value]: wanted };
   },
-  getReasoningLevelForProvider(provider, options) {
-    const model = this.coerceModelForProvider(provider ?? this.modelProvider ?? '', this.selectedModel ?? '');
-    return this.getReasoningLevelForModel(model, options);
-  },
-  setReasoningLevelForProvider(provider, level, options) {
-    const model = this.coerceModelForProvider(provider, this.selectedModel ?? '');
-    this.setReasoningLevelForModel(model, level, options);
-  },
 
   // ---- the Codex account and its threads
 
-  applyCodexFreeAccountDefaults() {
-    const model = catalog.CODEX_FREE_DEFAULT_MODEL;
-    if (catalog.getProviderForModel(model) !== 'codex') return false;
-    this.updateModelSelection({ provider: 'codex', model, codexFastMode: false });
-    this.setReasoningLevelForModel(model, catalog.CODEX_FREE_DEFAULT_REASONING_LEVEL, {
-      useQuorvexCredits: false,
-    });
-    return true;
-  },
   invalidateCodexThreadForModelChange(chat, sourceModel, targetModel) {
     if (!chat) return false;
     const source = catalog.normalizeSelectedModel(sourceModel);

@@ -5,14 +5,12 @@ import { announcements } from '../announcements.ts';
 import { composerImages } from '../composer-images.ts';
 import { contextUsage } from '../context-window/context-usage.ts';
 import { promptDrafts } from '../prompt-drafts.ts';
-import { aiModeChoice } from './ai-mode-choice.ts';
 import { managedRoute } from './managed-route.ts';
 import { modelSelection } from './model-selection.ts';
 
 export const selectionOperations: SelectionOperations & ThisType<Hub> = {
   ...modelSelection,
   ...managedRoute,
-  ...aiModeChoice,
   ...contextUsage,
   ...composerImages,
   ...promptDrafts,

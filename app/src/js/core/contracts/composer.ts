@@ -54,8 +54,6 @@ export interface ComposerFooterApi {
   refreshReasoningOptions(): void;
   syncComposerFooterControls(): void;
   getComposerModelDisplayLabel(model?: string): string;
-  /** Null while nobody has told the amount. */
-  getManagedCreditsRemaining(): number | null;
 }
 
 export interface SlashCommandManagerApi {
@@ -92,9 +90,6 @@ export interface ModelSelectionOperations {
   normalizeReasoningLevelForModel(model: string, level: string, options?: RouteOption): ReasoningLevel | '';
   getReasoningLevelForModel(model?: string, options?: RouteOption): ReasoningLevel;
   setReasoningLevelForModel(model: string, level: string, options?: RouteOption): void;
-  getReasoningLevelForProvider(provider?: string, options?: RouteOption): ReasoningLevel;
-  setReasoningLevelForProvider(provider: string, level: string, options?: RouteOption): void;
-  applyCodexFreeAccountDefaults(): boolean;
   invalidateCodexThreadForModelChange(chat: Chat, sourceModel: string, targetModel: string): boolean;
   normalizeCodexPlaytestSubagentModelPreference(value: unknown): string;
   getCodexPlaytestSubagentModelOptions(): { value: string; label: string }[];
@@ -121,13 +116,6 @@ export interface ManagedRouteOperations {
   getQuorvexCreditsModelBadgeMeta(model: string): ModelBadge | null;
   /** The cost record of a new turn on the route in force; what a chat's own turn stored is `getStoredTurnActionCostMeta`. */
   getTurnActionCostMeta(): TurnCostMeta;
-}
-
-/** The user's last choice between the managed route and the own subscription. */
-export interface AiModeChoiceOperations {
-  recordAiModeUserChoice(useCredits: boolean): void;
-  /** Whether a value from the edge is older than the user's choice. */
-  shouldPreserveLocalAiModeChoice(source: string, incoming: boolean): boolean;
 }
 
 export interface ContextUsageOperations {
@@ -165,7 +153,6 @@ export interface AnnouncementOperations {
 export interface SelectionOperations
   extends ModelSelectionOperations,
     ManagedRouteOperations,
-    AiModeChoiceOperations,
     ContextUsageOperations,
     ComposerImageOperations,
     PromptDraftOperations,

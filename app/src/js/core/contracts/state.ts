@@ -61,7 +61,6 @@ export interface HubFields {
   hasAutoPlaytestPreference: boolean;
   autoPlaytest: boolean;
   codexPlaytestSubagentModel: string;
-  latestManagedAiCreditsBalance: AccountBalance | null;
   accountCreditsBalance: AccountBalance | null;
   latestAccountBalancePayload: unknown;
 

@@ -112,13 +112,14 @@ test('listeners hear of changes only; offline a key counts as valid', async () =
   expect(heard.mock.calls).toEqual([[false], [true]]);
 });
 
-test('a broken edge refuses no key, and judges it once it works again', async () => {
-  request.mockImplementation(answer(502));
-  expect(await validateApiKeyAtStartup('unjudged')).toBe(true);
-  expect(isKeyRefused('unjudged')).toBe(false);
+test.each([404, 429, 502])('an edge that answers %i refuses no key, and judges it later', async (status) => {
+  const key = `unjudged ${status}`;
+  request.mockImplementation(answer(status));
+  expect(await validateApiKeyAtStartup(key)).toBe(true);
+  expect(isKeyRefused(key)).toBe(false);
   request.mockImplementation(answer(401));
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(isKeyRefused('unjudged')).toBe(true);
+  expect(isKeyRefused(key)).toBe(true);
   await vi.advanceTimersByTimeAsync(300_000);
   expect(request).toHaveBeenCalledTimes(2);
 });

@@ -11,6 +11,9 @@ const TYPING_PAUSE_MS = 500;
 const PROD_SITE_URL = services.prod.site;
 const PROD_EDGE_URL = addressesOfSite(PROD_SITE_URL).edgeUrl;
 
+/** Any other failure, of a proxy or an edge that is asked too often, says nothing about the key. */
+const REFUSALS: readonly number[] = [401, 403];
+
 const INVALID_KEY = 'Invalid Key';
 const NO_ANSWER = 'Could not validate key. Check your connection and try again.';
 
@@ -27,7 +30,7 @@ type Mark = (typeof MARKS)[number];
 interface KeyCheck {
   valid: boolean;
   empty?: true;
-  /** The edge gave no answer, or a failure of its own, which says nothing about the key. */
+  /** The edge gave no answer, or one that doesn't judge the key. */
   uncertain?: true;
   error?: string;
 }
@@ -96,9 +99,10 @@ export async function validateApiKey(key: string): Promise<KeyCheck> {
       signal: AbortSignal.timeout(API_KEY_VALIDATION_TIMEOUT_MS),
     });
     const { ok, status } = response;
-    console.log('[API Key Validation]', status, ok ? 'accepted' : status < 500 ? 'refused' : 'not judged');
-    if (status >= 500) return { valid: true, uncertain: true };
-    return ok ? { valid: true } : { valid: false, error: INVALID_KEY };
+    const isRefused = REFUSALS.includes(status);
+    console.log('[API Key Validation]', status, isRefused ? 'refused' : ok ? 'accepted' : 'not judged');
+    if (isRefused) return { valid: false, error: INVALID_KEY };
+    return ok ? { valid: true } : { valid: true, uncertain: true };
   } catch {
     console.log('[API Key Validation] no answer');
     return { valid: true, uncertain: true };
