@@ -114,8 +114,6 @@ export class Settings implements SettingsApi {
       saveButton.disabled = false;
     });
     hub.setCodexPlaytestSubagentModelPreference(subagentModel);
-    // Its switch has acted already, but each Save sends the helper this frame again.
-    hub.setAddQuorvexMCPServerEnabled(hub.isAddQuorvexMCPServerEnabled());
     for (const { write, enabled } of switches) write(hub, enabled);
     hub.setAccountKey(key);
     if (isPromptSaved) this.closeAfterSave();
@@ -123,6 +121,8 @@ export class Settings implements SettingsApi {
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
     void validateApiKeyAtStartup(accountOnScreen(hub).key);
     if (isNewKey) await this.switchAccount();
+    // Its switch has acted already, but each Save sends the helper this frame again.
+    else hub.sendAddQuorvexMCPServerPreference();
   }
 
   /** Save doesn't reach into the editors of skills and servers, though it looks as if it did. */
@@ -154,8 +154,6 @@ export class Settings implements SettingsApi {
     hub.skillsManager.handleApiKeyChange();
     console.log('ChatSync: API key changed, syncing with server...');
     this.syncActiveApiKeyToServerBridge();
-    // This frame carries the key too: other apps would go on with the previous one.
-    hub.setAddQuorvexMCPServerEnabled(hub.isAddQuorvexMCPServerEnabled());
     console.log('ChatSync: Skipping server-to-client chat merge after API key change');
     await hub.chatSync.flushPendingWork();
   }
@@ -267,9 +265,10 @@ export class Settings implements SettingsApi {
 
   // ---- the accounts
 
-  /** The helper's connection to the edge belongs to the active project's account. */
+  /** The helper's connection to the edge belongs to the active project's account, and so do the other apps that use it. */
   syncActiveApiKeyToServerBridge(): void {
     this.hub.wsManager.send({ type: 'set_api_key', api_key: this.hub.getEffectiveApiKey() });
+    this.hub.sendAddQuorvexMCPServerPreference();
   }
 
   showAccount(key?: string): void {

@@ -113,7 +113,6 @@ export class SignInScreens {
     hub.skillsManager.handleApiKeyChange();
     // The socket opened behind the splash, when there was no key to tell.
     hub.settings.syncActiveApiKeyToServerBridge();
-    hub.sendAddQuorvexMCPServerPreference();
     await this.continueAfterApiKeySetup();
   }
 
