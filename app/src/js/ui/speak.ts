@@ -15,7 +15,9 @@ export function speak(text: string): void {
 
 /** What an element says, without its controls. */
 export function readAloud(element: Element): string {
-  const words = el('div', {}, element.cloneNode(true));
+  // In a document that isn't shown no picture is loaded for its words.
+  const words = document.implementation.createHTMLDocument().body;
+  words.append(words.ownerDocument.importNode(element, true));
   for (const control of words.querySelectorAll('button, .hidden')) control.remove();
   for (const block of words.querySelectorAll(BLOCKS)) block.after('\n');
   return words.textContent.replace(/\s*\n\s*/g, '\n').trim();

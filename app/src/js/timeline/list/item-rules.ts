@@ -56,23 +56,30 @@ export function findLastUnfinalizedStatusId(
   return null;
 }
 
-const CONTENT_TYPES: ReadonlySet<TimelineItem['type']> = new Set([
-  'user',
-  'assistant',
-  'emit',
-  'diff',
-  'compaction',
-  'plan_enter',
-  'ask_question',
-  'raw_html',
-  'image',
-  'render_gallery',
-  'vfx_sheet',
-] as const);
+/** Whether a kind of item counts as content: until a chat holds some, it welcomes its user. */
+const IS_CONTENT = {
+  user: true,
+  assistant: true,
+  emit: true,
+  error: false,
+  status: false,
+  thinking: false,
+  compaction: true,
+  diff: true,
+  playtest: false,
+  image: true,
+  render_gallery: true,
+  vfx_sheet: true,
+  blender_preview: false,
+  raw_html: true,
+  ask_question: true,
+  plan_review: true,
+  plan_enter: true,
+} as const satisfies Record<TimelineItem['type'], boolean>;
 
-/** Whether an item counts as content: until a chat holds some, it welcomes its user. */
 export function isContent(item: TimelineItem): boolean {
-  return item.type === 'plan_review' ? item.status !== 'thread_started' : CONTENT_TYPES.has(item.type);
+  // Earlier versions stored kinds that nobody knows any more.
+  return item.type === 'plan_review' ? item.status !== 'thread_started' : IS_CONTENT[item.type] === true;
 }
 
 /** The running turn goes back past every steer, also past one that opened a turn. */

@@ -56,3 +56,16 @@ test('a failure that the agent puts in words is no finish; its retry may have on
   page.receive(page.a, 'done');
   expect(heard()).toEqual([expect.stringMatching(/^Error: API Error/), 'Quorvex has finished.']);
 });
+
+test('no picture of an answer is loaded for being read out', async () => {
+  // The list has room for 250 entries.
+  performance.clearResourceTimings();
+  page.startTurn(page.a);
+  say('![plan](/plan.png)');
+  page.receive(page.a, 'done');
+  const loaded = () => performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname);
+  const later = new Image();
+  later.src = '/later.png';
+  await vi.waitFor(() => expect(loaded()).toContain('/later.png'));
+  expect(loaded()).not.toContain('/plan.png');
+});

@@ -6,7 +6,6 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { TimelineItem } from '../../core/records.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
-import { el, fromMarkup } from '../../ui/dom.ts';
 import { readAloud, speak } from '../../ui/speak.ts';
 import { formatMessage } from '../message-formatter.ts';
 import { itemsOfRunningTurn } from '../turns/turns.ts';
@@ -14,7 +13,8 @@ import { COMPACTION_DONE_TEXT } from './constants.ts';
 import { isFooterReplyItem, isTurnSeparatorWorkItem } from './item-rules.ts';
 
 /** The text of a reply without the signs of its Markdown. */
-const readReply = (text: string) => readAloud(el('div', {}, fromMarkup(formatMessage(text))));
+const readReply = (text: string) =>
+  readAloud(new DOMParser().parseFromString(formatMessage(text), 'text/html').body);
 
 const isOutcome = (item: TimelineItem) =>
   item.type === 'error' || isFooterReplyItem(item) || isTurnSeparatorWorkItem(item);
