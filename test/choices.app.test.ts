@@ -39,6 +39,33 @@ test('a picked model outlasts an older prompt in the queue, a click on the chatâ
   expect(await shownModel()).toContain('Terra');
 });
 
+test('each draft comes back with the model picked for it, after a look at another chat and a restart', async () => {
+  const openDraft = async (text: string) => {
+    await run.click(`.chat-item[data-chat-id="${chats.get(text)}"]`);
+    await run.page.waitForFunction(
+      (wanted) => document.querySelector<HTMLTextAreaElement>('#input-message')?.value === wanted,
+      {},
+      text,
+    );
+    return shownModel();
+  };
+  const chats = new Map<string, unknown>();
+  for (const [text, model] of [
+    ['Paint the wall', 'gpt-6-astra'],
+    ['Dig a moat', 'gpt-5.6-terra'],
+  ] as const) {
+    await run.newChat();
+    await run.page.type('#input-message', text);
+    await run.page.select('#model-select', model);
+    chats.set(text, await run.page.evaluate('app.activeChat.id'));
+  }
+  expect(await openDraft('Paint the wall')).toContain('Astra');
+  expect(await openDraft('Dig a moat')).toContain('Terra');
+  await run.restart();
+  expect(await openDraft('Paint the wall')).toContain('Astra');
+  expect(await openDraft('Dig a moat')).toContain('Terra');
+});
+
 test('a dropped folder is where the next prompt works, with the draft; a click on another project changes nothing', async () => {
   const folder = join(run.userData, 'Race track');
   await mkdir(folder);

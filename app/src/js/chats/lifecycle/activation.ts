@@ -1,6 +1,6 @@
 /** Opening a chat, and what becomes of the one that is left. */
 import { joinPrompts } from '../../composer/prompt-drafts.ts';
-import { forgetPickedModel, isModelPickedFor } from '../../composer/selection/picked-model.ts';
+import { keepPickedModel, takeUpPickedModel } from '../../composer/selection/picked-model.ts';
 import { accountOfChat } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
@@ -106,7 +106,10 @@ export class ChatActivation {
     const isUnused =
       isUntouchedChat(open, { text, imageCount }) && !hub.messageSender.isPreparingPrompt(open.id);
     if (open !== next && isUnused) this.removeUntouched(open);
-    else hub.stashPromptDraft(open.id, text);
+    else {
+      hub.stashPromptDraft(open.id, text);
+      if (open !== next) keepPickedModel(hub, open);
+    }
   }
 
   /** Nobody was told of an untouched chat, so the tree's subscribers needn't hear of its end either. */
@@ -152,17 +155,16 @@ export class ChatActivation {
   takeOverSelection(chat: Chat): void {
     const { hub } = this;
     const { choices } = accountOfChat(hub, chat.id);
-    const isPicked = isModelPickedFor(chat.id);
-    if (!isPicked) forgetPickedModel();
-    const ownProvider = hub.getChatProvider(isPicked ? null : chat);
-    const ownModel = (!isPicked && chat.model) || hub.selectedModel || '';
+    const picked = takeUpPickedModel(hub, chat);
+    const ownProvider = picked?.provider ?? hub.getChatProvider(chat);
+    const ownModel = (picked ?? chat).model || hub.selectedModel || '';
     if (!choices) {
       // A guess can't say whether provider and model fit the route.
       hub.selectModel(ownProvider, ownModel);
       return;
     }
     const managed = choices.useQuorvexCredits;
-    const migrated = managed && !isPicked && hub.migrateLegacyQuorvexCreditsChat(chat) !== null;
+    const migrated = managed && !picked && hub.migrateLegacyQuorvexCreditsChat(chat) !== null;
     const model = managed
       ? hub.coerceQuorvexCreditsModel(ownModel)
       : hub.coerceModelForProvider(ownProvider, ownModel);
@@ -170,7 +172,7 @@ export class ChatActivation {
 
     hub.selectModel(provider, model);
     // What stands in for an unreadable chat has nothing to save or commit, and a pick becomes the chat's with its next turn.
-    if (isPicked || isUnwritableChat(chat)) return;
+    if (picked || isUnwritableChat(chat)) return;
     if (!migrated && chat.provider === provider && chat.model === model) return;
     chat.provider = provider;
     chat.model = model;
