@@ -38,7 +38,7 @@ export function closeTurn(hub: Hub, end: TurnEnded, writeOutcome: () => void): v
   hub.messageSender.forgetTurn(end);
   hub.stopProcessingChat(chatId);
   const outcome = reason === 'done' || reason === 'stopped' ? reason : 'error';
-  aside(() => hub.planModeManager.handleSessionFinished(chatId, outcome));
+  aside(() => hub.planModeManager.handleSessionFinished(chatId, outcome, end.text));
   // The time of a compaction isn't that of the turn before it.
   const isOwnTime = reason === 'done' && end.request?.kind !== 'compact';
   if (isOwnTime && startedAt) aside(() => hub.syncLatestTurnActionCost(chatId, Date.now() - startedAt));

@@ -89,6 +89,7 @@ beforeEach(async () => {
       processNextQueued: step('next'),
       releaseOverdueQueues: step('overdue'),
     },
+    planModeManager: { handleReconnect: step('lost answers') },
     skillsManager: { onHelperConnected: step('skills') },
     projectManager: { syncManager: { retryFailedSave: step('save') } },
     getEffectiveApiKey: () => 'qvx_key',
@@ -184,6 +185,9 @@ test('a new connection ends the turns of the last one, then tells the helper wha
   expect(steps).toEqual([]);
   finishBriefing();
   await vi.advanceTimersByTimeAsync(0);
-  expect([steps, link.takesPrompts]).toEqual([['next chat-2', 'overdue', 'first prompt'], true]);
+  expect([steps, link.takesPrompts]).toEqual([
+    ['lost answers', 'next chat-2', 'overdue', 'first prompt'],
+    true,
+  ]);
   store.clearAllProcessing();
 });

@@ -209,7 +209,8 @@ export class WebSocketManager implements WebSocketManagerApi {
     // The next connection has a briefing of its own.
     if (this.ws !== socket || this.state !== 'open') return;
     this.briefed = socket;
-    const { messageSender } = this.hub;
+    const { messageSender, planModeManager } = this.hub;
+    planModeManager.handleReconnect();
     for (const chatId of stoppedChats) messageSender.processNextQueued(chatId);
     messageSender.releaseOverdueQueues();
     this.endStart();

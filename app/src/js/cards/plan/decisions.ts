@@ -26,8 +26,11 @@ export function addError(hub: Hub, chat: Chat, text: string): void {
   hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id));
 }
 
-/** What the newest decision of a chat says in words, until the helper has refused it. */
-const promptsIfRefused = new WeakMap<Chat, string>();
+/**
+ * What the decisions of a chat say in words, oldest first, until the agent has taken them up: the helper refuses them in
+ * the order in which they came.
+ */
+const promptsIfRefused = new WeakMap<Chat, string[]>();
 
 /** False when the frame didn't leave; the user has been told why. `promptIfRefused` is empty when nothing is to follow. */
 export function sendToServer(
@@ -43,19 +46,29 @@ export function sendToServer(
     addError(hub, chat, NOT_CONNECTED);
     return false;
   }
-  promptsIfRefused.set(chat, promptIfRefused);
+  promptsIfRefused.set(chat, [...(promptsIfRefused.get(chat) ?? []), promptIfRefused]);
   if (hub.normalizeModelProvider(hub.modelProvider) === 'codex') startContinuedTurn(hub, chat.id);
   return true;
 }
 
 /** No agent waits for the decision any more, so it goes out as a prompt: once the turn that waited for it is over. */
 export function sendRefusedDecisionAsPrompt({ messageSender }: Hub, chat: Chat): void {
-  const content = promptsIfRefused.get(chat);
-  promptsIfRefused.delete(chat);
+  const content = promptsIfRefused.get(chat)?.shift();
   if (!content) return;
   const releaseQueue = messageSender.holdQueue(chat.id);
   messageSender.queueMessageForChat(chat.id, { content, images: [] });
   releaseQueue();
+}
+
+export function forgetDecisions(chat: Chat): void {
+  promptsIfRefused.delete(chat);
+}
+
+/** A lost connection may have taken decisions along, or the helper's word on them. */
+export function sendLostDecisionsAsPrompts(hub: Hub): void {
+  for (const chat of hub.projects.flatMap(({ chats }) => chats)) {
+    while (promptsIfRefused.get(chat)?.length) sendRefusedDecisionAsPrompt(hub, chat);
+  }
 }
 
 /** Codex takes a decision up in a turn of its own. */

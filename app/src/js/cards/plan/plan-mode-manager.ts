@@ -1,9 +1,16 @@
 /** Nothing turns plan mode on any more. What stored chats hold of it stays readable, and can still be answered. */
+
+import { isStalePlanModeResponseError } from '../../conversation/errors/detection-text.ts';
 import type { PlanModeManagerApi } from '../../core/contracts/cards.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { AskQuestionItem, Chat, PlanEnterItem, PlanReviewItem } from '../../core/records.ts';
 import { ComposerDock } from './composer-dock.ts';
-import { persistChatMutation, sendRefusedDecisionAsPrompt } from './decisions.ts';
+import {
+  forgetDecisions,
+  persistChatMutation,
+  sendLostDecisionsAsPrompts,
+  sendRefusedDecisionAsPrompt,
+} from './decisions.ts';
 import { renderAskQuestion, renderPlanEnter, renderPlanReview } from './plan-cards.ts';
 import { applyDesync, applyReply, applyTurnEnd, isPlanning, setPlanning } from './plan-state.ts';
 
@@ -12,6 +19,11 @@ export class PlanModeManager implements PlanModeManagerApi {
 
   constructor(private readonly hub: Hub) {
     this.dock = new ComposerDock(hub);
+    hub.store.turns.onEnded(({ chatId, request, reason }) => {
+      const chat = hub.store.getChatById(chatId);
+      // A turn that no prompt has begun is one that a decision has.
+      if (chat && !request && (reason === 'done' || reason === 'stopped')) forgetDecisions(chat);
+    });
   }
 
   /** The phase shows nowhere, so it waits for the chat's next save. */
@@ -25,8 +37,14 @@ export class PlanModeManager implements PlanModeManagerApi {
     this.change(chatId, (chat) => applyReply(chat, text, this.hub.isChatProcessing(chatId)));
   }
 
-  handleSessionFinished(chatId: string, reason: 'done' | 'stopped' | 'error'): void {
-    this.change(chatId, (chat) => applyTurnEnd(chat, reason));
+  handleSessionFinished(chatId: string, reason: 'done' | 'stopped' | 'error', text = ''): void {
+    // The refusal of one answer leaves the chat's other questions open.
+    const outcome = isStalePlanModeResponseError(text) ? 'done' : reason;
+    this.change(chatId, (chat) => applyTurnEnd(chat, outcome));
+  }
+
+  handleReconnect(): void {
+    sendLostDecisionsAsPrompts(this.hub);
   }
 
   handlePlanModeResponseDesynced(chatId: string): void {

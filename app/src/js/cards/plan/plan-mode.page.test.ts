@@ -247,6 +247,42 @@ test.each([
   },
 );
 
+const oneQuestion = (toolUseId: string) => ({
+  ...QUESTIONS,
+  toolUseId,
+  questions: [{ question: toolUseId, options }],
+});
+
+const sentPrompts = () => page.hub.frames.flatMap((frame) => ('type' in frame ? [] : [frame.prompt]));
+
+test.each(['claude', 'codex'])(
+  'each of two questions is answered on %s, although both are refused',
+  async (provider) => {
+    if (provider === 'codex') selectCodex();
+    for (const id of ['first', 'second']) store(oneQuestion(id));
+    for (const answer of ['second → A', 'first → A']) {
+      choose(0);
+      press('Submit Answers');
+      page.receive(page.a, 'error', REFUSAL);
+      await Promise.resolve();
+      expect(sentPrompts().at(-1)).toContain(answer);
+      page.receive(page.a, 'done');
+    }
+  },
+);
+
+test('answers that a lost connection took along go out as prompts, and those that were taken up stay', async () => {
+  for (const id of ['taken up', 'lost']) {
+    store(oneQuestion(id));
+    choose(0);
+    press('Submit Answers');
+    if (id === 'taken up') page.receive(page.a, 'done');
+  }
+  page.hub.planModeManager.handleReconnect();
+  await Promise.resolve();
+  expect(sentPrompts()).toEqual(['My answers to your questions:\n\n- lost → A']);
+});
+
 test('a decided plan opens on request, without its scripts, and the keyboard stays on its button', () => {
   store({ ...REVIEW, status: 'rejected', planText: '**Go**<script>1</script>', feedback: '<b>No</b>' });
   expect(page.all('.plan-text')).toEqual([]);

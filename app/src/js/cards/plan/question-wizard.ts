@@ -14,7 +14,7 @@ export function createWizardActions(hub: Hub, state: WizardState, question: Plan
     hub.planModeManager.syncComposerDock();
   }
   return {
-    chosen: () => syncWizardStateToTimeline(hub, state),
+    changed: () => syncWizardStateToTimeline(hub, state),
     back: () => move(-1),
     forward() {
       saveWizardAnswer(state, question, getDraft(state, question));

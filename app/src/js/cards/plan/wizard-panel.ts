@@ -12,7 +12,7 @@ import {
 import { choose, getDraft, isAnswerable, OTHER_OPTION_KEY, type WizardState } from './questions.ts';
 
 export interface WizardActions {
-  chosen(): void;
+  changed(): void;
   back(): void;
   forward(): void;
   cancel(): void;
@@ -56,6 +56,7 @@ export function renderComposerWizard(
     on: {
       input() {
         draft.other = otherField.value;
+        actions.changed();
         autoResizeTextarea(otherField);
         refresh();
       },
@@ -66,7 +67,7 @@ export function renderComposerWizard(
     const indicator = createIndicator(question.multiSelect);
     const click = () => {
       choose(draft, value, question.multiSelect);
-      actions.chosen();
+      actions.changed();
       refresh();
       if (option !== OTHER_OPTION || otherField.hidden) return;
       autoResizeTextarea(otherField);

@@ -30,7 +30,10 @@ export interface PlaytestPanelApi {
 
 export interface PlanModeManagerApi {
   handleAssistantOutput(chatId: string, text: string): void;
-  handleSessionFinished(chatId: string, reason: 'done' | 'stopped' | 'error'): void;
+  /** `text` tells what went wrong. */
+  handleSessionFinished(chatId: string, reason: 'done' | 'stopped' | 'error', text?: string): void;
+  /** The helper knows of no decision that an earlier connection has carried. */
+  handleReconnect(): void;
   handlePlanModeResponseDesynced(chatId: string): void;
   handleWorkingHint(chatId: string, label: string, detail: string): void;
   renderAskQuestion(item: AskQuestionItem): HTMLElement;
