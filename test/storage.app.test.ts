@@ -67,14 +67,14 @@ test('a turn reaches the site with its transcript, in its own account, also past
   );
 
   // The next start has another account's key in force.
-  await run.page.evaluate(`{
+  await run.page.evaluate(`(async () => {
     const project = app.projects.at(-1);
     app.projectManager.showFolderApiKeyModal(project.id);
     document.querySelector('#input-folder-api-key').value = '${teamKey}';
     Object.defineProperty(navigator, 'onLine', { value: false });
-    app.saveFolderApiKey();
+    await app.saveFolderApiKey();
     app.chatManager.createInProject(project.id);
-  }`);
+  })()`);
   peers.faults.site.length = 0;
   await run.restart();
   await vi.waitFor(() =>

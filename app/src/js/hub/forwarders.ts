@@ -225,7 +225,7 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
     this.projectManager.closeNewModal();
   },
   createProjectWithoutDirectory() {
-    this.projectManager.createWithoutDirectory();
+    return this.projectManager.createWithoutDirectory();
   },
   createProjectWithDirectory() {
     return this.projectManager.createWithDirectory();
@@ -234,7 +234,7 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
     this.projectManager.closeFolderApiKeyModal();
   },
   saveFolderApiKey() {
-    this.projectManager.saveFolderApiKey();
+    return this.projectManager.saveFolderApiKey();
   },
   renderProjectList() {
     this.projectManager.renderList();

@@ -9,7 +9,12 @@ import { shellBridge } from '../core/platform.ts';
 import { services } from '../core/service-settings.ts';
 import { getRaw, KEYS, set } from '../core/storage.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
-import { clearApiKeyValidation, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
+import {
+  clearApiKeyValidation,
+  isKeyRefused,
+  readKeyToSave,
+  validateApiKeyAtStartup,
+} from '../setup/sign-in/api-validation.ts';
 import { byId } from '../ui/dom.ts';
 import { hideNoticeToast, showNoticeToast } from '../ui/notice-toast.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
@@ -43,8 +48,6 @@ export class Settings implements SettingsApi {
   /** The list of sections stands in the sidebar's place, which opens for it. */
   private hasOpenedSidebar = false;
   private isBound = false;
-  /** The page was last closed in a way that discards nothing. */
-  private keepsEdits = false;
   /** What the prompt's field was filled with. */
   private loadedPrompt = '';
 
@@ -72,51 +75,61 @@ export class Settings implements SettingsApi {
     this.renderStylePanel.open();
     this.openMcpServersPanel();
     void updatePluginStatus();
-    void this.hub.skillsManager.openPanel({ keepEdits: this.keepsEdits });
+    void this.hub.skillsManager.openPanel();
     // A moment later the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());
     await Promise.all([this.fillTransparency(), this.updateAdvancedInputAction()]);
   }
 
-  close({ keepEdits = false } = {}): void {
+  /** Without Save. */
+  close(): void {
     if (!this.isShown) return;
-    this.keepsEdits = keepEdits;
+    this.hide();
+    this.nameOpenEditors();
+    // A Save that still waits for the key's check ends with this.
+    this.keyField.value = '';
+  }
+
+  /** For a look at a chat. */
+  leave(): void {
+    if (!this.isShown) return;
+    this.unsaved.keep();
+    this.hide();
+  }
+
+  private hide(): void {
     this.hub.closeComposerDropdowns();
     this.setShown(false);
     clearApiKeyValidation('input-api-key', 'api-key-error');
     this.hub.restoreFocusAfterModal(PAGE, '#input-message');
   }
 
-  leave(): void {
-    if (!this.isShown) return;
-    this.unsaved.keep();
-    this.close({ keepEdits: true });
-  }
-
   async save(): Promise<void> {
     const { hub, keyField } = this;
-    if (keyField.classList.contains('input-invalid')) {
+    if (keyField.classList.contains('input-invalid') && isKeyRefused(keyField.value)) {
       keyField.focus();
       return;
     }
-    const key = keyField.value.trim();
-    const isKnownValid = keyField.classList.contains('input-valid');
-    const isNewKey = key !== hub.apiKey;
-    // The fields are read before the wait, during which the page can be closed and filled anew.
-    const subagentModel = byId('codex-playtest-subagent-select', HTMLSelectElement).value;
-    const switches = switchesThatActAt('save').map((row) => ({ ...row, enabled: checkboxOf(row).checked }));
+    // Nothing that was written waits for the key's check, during which the page can be closed and filled anew.
+    const promptSaved = this.saveCustomPrompt(byId('input-custom-prompt', HTMLTextAreaElement).value);
+    hub.setCodexPlaytestSubagentModelPreference(
+      byId('codex-playtest-subagent-select', HTMLSelectElement).value,
+    );
+    for (const row of switchesThatActAt('save')) row.write(hub, checkboxOf(row).checked);
 
     const saveButton = byId('btn-save-settings', HTMLButtonElement);
     saveButton.disabled = true;
-    const isPromptSaved = await this.saveCustomPrompt(
-      byId('input-custom-prompt', HTMLTextAreaElement).value,
-    ).finally(() => {
+    const [key, isPromptSaved] = await Promise.all([
+      readKeyToSave('input-api-key', 'api-key-error', hub.apiKey),
+      promptSaved,
+    ]).finally(() => {
       saveButton.disabled = false;
     });
-    hub.setCodexPlaytestSubagentModelPreference(subagentModel);
-    for (const { write, enabled } of switches) write(hub, enabled);
+    if (key === null) return;
+    const isNewKey = key !== hub.apiKey;
+    const isKnownValid = keyField.classList.contains('input-valid');
     hub.setAccountKey(key);
-    if (isPromptSaved) this.closeAfterSave();
+    if (isPromptSaved) this.close();
     else hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
     void validateApiKeyAtStartup(accountOnScreen(hub).key);
@@ -125,9 +138,8 @@ export class Settings implements SettingsApi {
     else hub.sendAddQuorvexMCPServerPreference();
   }
 
-  /** Save doesn't reach into the editors of skills and servers, though it looks as if it did. */
-  private closeAfterSave(): void {
-    if (!this.isShown) return;
+  /** Save and Cancel of the page don't reach into the editors of skills and servers, though it looks as if they did. */
+  private nameOpenEditors(): void {
     for (const panel of byId(PAGE).querySelectorAll<HTMLElement>('.settings-panel:has(.is-edited)')) {
       showNoticeToast({
         icon: 'triangle-alert',
@@ -136,7 +148,6 @@ export class Settings implements SettingsApi {
         detail: `It is still open in Settings > ${panel.dataset.title}. Finish it there with its own button.`,
       });
     }
-    this.close({ keepEdits: true });
   }
 
   /** False when the text stands nowhere but in its field. */
@@ -167,7 +178,7 @@ export class Settings implements SettingsApi {
       postSetup: (path, body, options) => hub.setupFlow.postHelperSetup(path, body, options),
       selectDirectory: async () => (await shellBridge()?.selectDirectory?.()) ?? null,
     });
-    void this.mcpServersPanel.open({ keepEdits: this.keepsEdits });
+    void this.mcpServersPanel.open();
   }
 
   private get isShown(): boolean {

@@ -8,18 +8,24 @@ import { getRaw, KEYS, remove, set } from '../core/storage.ts';
 
 type PromptHolder = Pick<Hub, 'customPrompt' | 'projectManager'>;
 
-/** False when the text stands nowhere but in its field. */
+/**
+ * In force and on disk at once; the helper may take as long as it likes. False when the text stands nowhere but in its
+ * field.
+ */
 export async function saveSystemPrompt(hub: PromptHolder, customPrompt: string): Promise<boolean> {
-  const saved = await hub.projectManager.syncManager.saveHelperSettings({ customPrompt });
-  if (saved === false) {
-    console.warn('[STORAGE] Durable custom prompt save failed; keeping the previous prompt');
-    return customPrompt === hub.customPrompt;
-  }
-  if (saved) remove(KEYS.customPromptWaits);
-  else set(KEYS.customPromptWaits, '1');
-  set(KEYS.customPrompt, customPrompt);
   hub.customPrompt = customPrompt;
-  return true;
+  set(KEYS.customPromptWaits, '1');
+  set(KEYS.customPrompt, customPrompt);
+  const taken = handToHelper(hub, customPrompt);
+  return getRaw(KEYS.customPrompt) === customPrompt || taken;
+}
+
+async function handToHelper(hub: PromptHolder, customPrompt: string): Promise<boolean> {
+  const isSaved = await hub.projectManager.syncManager.saveHelperSettings({ customPrompt });
+  if (isSaved && hub.customPrompt === customPrompt) remove(KEYS.customPromptWaits);
+  if (isSaved === false)
+    console.warn('[STORAGE] Durable custom prompt save failed; the next start tries again');
+  return isSaved === true;
 }
 
 /** At start. A local copy from before there was a durable one is taken over once. */
@@ -33,8 +39,5 @@ export async function meetDurablePrompt(hub: PromptHolder): Promise<void> {
   if (typeof stored.customPrompt === 'string' && !waits) {
     hub.customPrompt = stored.customPrompt;
     set(KEYS.customPrompt, stored.customPrompt);
-  } else if (before || waits) {
-    const saved = await syncManager.saveHelperSettings({ customPrompt: before });
-    if (saved && hub.customPrompt === before) remove(KEYS.customPromptWaits);
-  }
+  } else if (before || waits) await handToHelper(hub, before);
 }

@@ -15,9 +15,9 @@ export const loadSkillsBundle = loadOnce(
 /** The panel is built at the first opening, and serves all later ones. */
 export function panelOpener(manager: SkillsLibrary): SkillsManagerApi['openPanel'] {
   const loadPanel = loadOnce(async () => new (await loadSkillsBundle()).SkillsSettingsPanel(manager));
-  return async (options) => {
+  return async () => {
     try {
-      (await loadPanel()).open(options);
+      (await loadPanel()).open();
     } catch (error) {
       console.error('[SKILLS] Could not open the skills page:', error);
       byId('skills-user-container').replaceChildren(

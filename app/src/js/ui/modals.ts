@@ -59,6 +59,18 @@ export function holdFocusInDialogs(): void {
 
 type FocusKeeper = Pick<ModalsApi, 'captureModalFocus' | 'restoreFocusAfterModal'>;
 
+/** What each text field of a dialog held when the dialog opened. */
+const openedWith = new WeakMap<TextField, string>();
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+const textFieldsOf = (modal: Element | null) => modal?.querySelectorAll<TextField>('input, textarea') ?? [];
+
+/** The field of a dialog in which the user has written something that closing would discard. */
+export function findWrittenText(modal: Element | null): TextField | undefined {
+  return [...textFieldsOf(modal)].find((field) => field.value !== (openedWith.get(field) ?? ''));
+}
+
 /** Calls off each dialog that waits for a pause in the user's typing. */
 const waitingDialogs = new Map<ElementId, () => void>();
 
@@ -81,6 +93,7 @@ export function showDialog(
     waitingDialogs.delete(modalId);
     const modal = findById(modalId);
     keeper.captureModalFocus(modalId);
+    for (const field of textFieldsOf(modal)) openedWith.set(field, field.value);
     modal?.classList.remove('hidden');
     if (typing.isWriting) focusPanel(modal);
     else focused?.focus();

@@ -5,7 +5,7 @@ import { shellBridge } from '../core/platform.ts';
 import { folderUrl, siteUrlFromConfig } from '../core/urls.ts';
 import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
-import { holdFocusInDialogs } from '../ui/modals.ts';
+import { findWrittenText, holdFocusInDialogs } from '../ui/modals.ts';
 import { dialogClosers, onClicks } from './bind.ts';
 import { wireCliUpdates } from './cli-updates.ts';
 
@@ -117,11 +117,17 @@ function wireProjects(hub: Hub): void {
   onEnter(findById('input-folder-api-key', HTMLInputElement), () => hub.saveFolderApiKey());
 }
 
-/** A click beside a dialog closes it, unless the dialog needs an answer. */
+/** A click beside a dialog closes it, unless the dialog needs an answer or holds what somebody has written. */
 function wireBackdrops(hub: Hub): void {
   const closers = dialogClosers(hub);
   for (const backdrop of document.querySelectorAll('.modal-backdrop:not(.no-close)')) {
-    const close = closers.get(backdrop.closest('.modal')?.id ?? '');
-    if (close) backdrop.addEventListener('click', close);
+    const modal = backdrop.closest('.modal');
+    const close = closers.get(modal?.id ?? '');
+    if (!close) continue;
+    backdrop.addEventListener('click', () => {
+      const written = findWrittenText(modal);
+      if (written) written.focus();
+      else close();
+    });
   }
 }

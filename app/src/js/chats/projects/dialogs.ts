@@ -8,10 +8,3 @@ export type ProjectDialog =
 export function closeDialog(hub: Hub, id: ProjectDialog): void {
   if (isShown(id)) hideDialog(hub, id);
 }
-
-/** The key in a field, or null when its check has refused it: the user is led back to it. */
-export function readKeyField(field: HTMLInputElement): string | null {
-  if (!field.classList.contains('input-invalid')) return field.value.trim();
-  field.focus();
-  return null;
-}

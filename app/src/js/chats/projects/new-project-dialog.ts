@@ -2,34 +2,35 @@
 
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
-import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
+import { clearApiKeyValidation, readKeyToSave } from '../../setup/sign-in/api-validation.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { showDialog } from '../../ui/modals.ts';
 import { createProject, projectNameFromFolder } from './create-project.ts';
-import { closeDialog, readKeyField } from './dialogs.ts';
+import { closeDialog } from './dialogs.ts';
 
 const keyField = () => byId('input-project-api-key', HTMLInputElement);
+const readKey = () => readKeyToSave('input-project-api-key', 'project-api-key-error');
 
 export function showNewProjectDialog(hub: Hub): void {
-  keyField().value = '';
   setShown('project-api-key-note', !hub.secrets.persistent);
   showDialog(hub, 'new-project-modal', byId('btn-project-no-dir'));
 }
 
 export function closeNewProjectDialog(hub: Hub): void {
+  keyField().value = '';
   clearApiKeyValidation('input-project-api-key', 'project-api-key-error');
   closeDialog(hub, 'new-project-modal');
 }
 
-export function createWithoutDirectory(hub: Hub): void {
-  const apiKey = readKeyField(keyField());
+export async function createWithoutDirectory(hub: Hub): Promise<void> {
+  const apiKey = await readKey();
   if (apiKey === null) return;
   closeNewProjectDialog(hub);
   createProject(hub, { apiKey });
 }
 
 export async function createWithDirectory(hub: Hub): Promise<void> {
-  const apiKey = readKeyField(keyField());
+  const apiKey = await readKey();
   if (apiKey === null) return;
   closeNewProjectDialog(hub);
   const workingDir = await shellBridge()?.selectDirectory?.();

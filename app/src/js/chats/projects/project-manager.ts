@@ -108,8 +108,8 @@ export class ProjectManager implements ProjectManagerApi {
     closeNewProjectDialog(this.hub);
   }
 
-  createWithoutDirectory(): void {
-    createWithoutDirectory(this.hub);
+  createWithoutDirectory(): Promise<void> {
+    return createWithoutDirectory(this.hub);
   }
 
   createWithDirectory(): Promise<void> {
@@ -185,8 +185,8 @@ export class ProjectManager implements ProjectManagerApi {
     settings.closeKeyDialog(this.hub);
   }
 
-  saveFolderApiKey(): void {
-    const isDone = settings.saveKeyFromDialog(this.hub, this._folderApiKeyProjectId);
+  async saveFolderApiKey(): Promise<void> {
+    const isDone = await settings.saveKeyFromDialog(this.hub, this._folderApiKeyProjectId);
     if (isDone) this.closeFolderApiKeyModal();
   }
 

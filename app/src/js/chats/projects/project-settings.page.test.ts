@@ -71,11 +71,11 @@ test.each([
 test.each<[string, () => unknown]>([
   ['the account’s own is put back', () => hub.projectManager.clearApiKey('game')],
   ['the project is deleted', () => hub.projectManager.delete('game')],
-])('a project’s key leaves protected storage when %s', (_when, remove) => {
+])('a project’s key leaves protected storage when %s', async (_when, remove) => {
   hub.projects = [...hub.projects, { ...game }];
   hub.projectManager.showFolderApiKeyModal('game');
   byId('input-folder-api-key', HTMLInputElement).value = 'team';
-  hub.projectManager.saveFolderApiKey();
+  await hub.projectManager.saveFolderApiKey();
   expect([...secrets]).toEqual([['project-key:game', 'team']]);
   remove();
   expect([...secrets]).toEqual([]);

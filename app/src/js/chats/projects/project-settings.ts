@@ -3,12 +3,12 @@
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { Project } from '../../core/records.ts';
-import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
+import { clearApiKeyValidation, readKeyToSave } from '../../setup/sign-in/api-validation.ts';
 import { byId, findById, setShown } from '../../ui/dom.ts';
 import { showDialog } from '../../ui/modals.ts';
 import { keepProjectKey } from '../storage/project-keys.ts';
 import { bringKeyIntoForce, showWorkingFolder } from './active-project.ts';
-import { closeDialog, readKeyField } from './dialogs.ts';
+import { closeDialog } from './dialogs.ts';
 
 function findProject(hub: Hub, projectId: string | null): Project | undefined {
   return hub.projects.find(({ id }) => id === projectId);
@@ -60,10 +60,10 @@ export function closeKeyDialog(hub: Hub): void {
 }
 
 /** False while the field holds no key that could be saved. */
-export function saveKeyFromDialog(hub: Hub, projectId: string | null): boolean {
+export async function saveKeyFromDialog(hub: Hub, projectId: string | null): Promise<boolean> {
   const project = findProject(hub, projectId);
   if (!project) return true;
-  const key = readKeyField(keyField());
+  const key = await readKeyToSave('input-folder-api-key', 'folder-api-key-error', project.apiKey);
   if (key === null) return false;
   setProjectKey(hub, project, key);
   return true;

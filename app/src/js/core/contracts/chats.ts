@@ -103,7 +103,7 @@ export interface ProjectManagerApi {
   create(): void;
   showNewModal(): void;
   closeNewModal(): void;
-  createWithoutDirectory(): void;
+  createWithoutDirectory(): Promise<void>;
   createWithDirectory(): Promise<void>;
   delete(projectId: string): void;
   showConfigureDirModal(projectId: string): void;
@@ -112,7 +112,7 @@ export interface ProjectManagerApi {
   removeDirectory(projectId: string): void;
   showFolderApiKeyModal(projectId: string): void;
   closeFolderApiKeyModal(): void;
-  saveFolderApiKey(): void;
+  saveFolderApiKey(): Promise<void>;
   /** Back to the account's own key. */
   clearApiKey(projectId: string): void;
   showCustomPromptModal(projectId: string): void;

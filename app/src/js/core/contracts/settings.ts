@@ -65,7 +65,7 @@ export interface SkillsManagerApi {
   handleApiKeyChange(): void;
   forgetProject(projectId: string): void;
   /** Draws the skills page of the settings afresh, loading it the first time. Never rejects. */
-  openPanel(options?: { keepEdits: boolean }): Promise<void>;
+  openPanel(): Promise<void>;
   helperHasSkills(): boolean;
   /** The skills that go out with a turn, when the helper takes them. */
   promptFieldsForProject(projectId: string | null): SkillPromptFields | null;

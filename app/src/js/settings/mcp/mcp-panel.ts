@@ -51,9 +51,10 @@ export class McpServersSettingsPanel implements RowActions {
     this.tests = new ServerTests(hooks, () => this.render());
   }
 
-  async open({ keepEdits = false } = {}): Promise<void> {
+  /** What has been written stays until its own button saves or discards it. */
+  async open(): Promise<void> {
     this.servers = loadMcpServers(this.hooks.secrets);
-    if (!keepEdits || !isEdited(this.editing?.element)) this.editing = null;
+    if (!isEdited(this.editing?.element)) this.editing = null;
     this.refusal = null;
     this.render();
     const { helperSupported } = await this.lookUp();

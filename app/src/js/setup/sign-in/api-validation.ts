@@ -2,7 +2,7 @@
 import { serviceOrigin } from '../../core/connection-origins.ts';
 import type { ElementId } from '../../core/element-ids.ts';
 import { addressesOfSite, services } from '../../core/service-settings.ts';
-import { findById } from '../../ui/dom.ts';
+import { byId, findById } from '../../ui/dom.ts';
 
 const API_KEY_VALIDATION_TIMEOUT_MS = 8000;
 /** A key that the edge could not judge is checked again after this time. */
@@ -150,14 +150,44 @@ export function validateApiKeyInput(
   clearTimeout(validationTimeout);
   mark(field, key ? 'input-validating' : null, errorElId);
   if (!key) return;
-  validationTimeout = setTimeout(async () => {
-    const check = await validateApiKey(key);
-    noteCheck(key, check);
-    // The field's newer check marks it, and one that was left needs no mark.
-    if (field.value.trim() !== key || !field.classList.contains('input-validating')) return;
-    const error = errorOf(check, key, options);
-    mark(field, error ? 'input-invalid' : 'input-valid', errorElId, error);
-  }, TYPING_PAUSE_MS);
+  validationTimeout = setTimeout(() => void checkField(field, errorElId, options), TYPING_PAUSE_MS);
+}
+
+async function checkField(
+  field: HTMLInputElement,
+  errorElId: ElementId,
+  options: FieldOptions,
+): Promise<void> {
+  const key = field.value.trim();
+  const check = await validateApiKey(key);
+  noteCheck(key, check);
+  // The field's newer check marks it, and one that was left needs no mark.
+  if (field.value.trim() !== key || !field.classList.contains('input-validating')) return;
+  const error = errorOf(check, key, options);
+  mark(field, error ? 'input-invalid' : 'input-valid', errorElId, error);
+}
+
+/**
+ * The key that a field saves in place of `saved`. Null when the edge refuses it, and when the field is left or changed
+ * before the answer. A key that can't be judged now is none that was refused.
+ */
+export async function readKeyToSave(
+  inputId: ElementId,
+  errorElId: ElementId,
+  saved = '',
+): Promise<string | null> {
+  const field = byId(inputId, HTMLInputElement);
+  const key = field.value.trim();
+  if (!key || key === saved) return key;
+  if (!field.matches('.input-valid, .input-invalid')) {
+    clearTimeout(validationTimeout);
+    mark(field, 'input-validating', errorElId);
+    await checkField(field, errorElId, {});
+    if (field.value.trim() !== key) return null;
+  }
+  if (!isKeyRefused(key)) return key;
+  field.focus();
+  return null;
 }
 
 /** For a field that is left, whether or not its key was saved. */

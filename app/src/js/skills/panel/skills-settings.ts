@@ -49,10 +49,11 @@ export class SkillsSettingsPanel {
     manager.onChange(() => this.render());
   }
 
-  open({ keepEdits = false } = {}): void {
+  /** What has been written stays until its own button saves or discards it. */
+  open(): void {
     const { editing } = this;
     this.closeCards();
-    if (keepEdits && isEdited(editing?.element)) this.editing = editing;
+    if (isEdited(editing?.element)) this.editing = editing;
     this.render();
     void this.manager.refreshBuiltins();
     if (this.manager.syncState !== 'syncing') void this.manager.pullFromSite();
