@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import dialogs from '../../markup/dialogs.html?raw';
 import connectionError from '../../markup/link/connection-error.html?raw';
+import { showRewindModal } from '../conversation/rewind/rewind-dialog.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import { asSafeMarkup } from '../core/markup.ts';
 import { WebSocketManager } from '../link/websocket.ts';
@@ -12,6 +13,7 @@ import { ignoreStraySecondClicks } from '../ui/clicks.ts';
 import { byId, el, fromMarkup } from '../ui/dom.ts';
 import { Modals } from '../ui/modals.ts';
 import { isShown } from '../ui/screens.ts';
+import { typing } from '../ui/typing.ts';
 import { wireComposer } from './wire-composer.ts';
 import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
@@ -75,6 +77,19 @@ test.each([
   if (top) show(top);
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   expect(hub.calls.includes('messageEditor.confirmRewind')).toBe(reverts);
+});
+
+test('an Enter that was meant for the message reverts nothing when the question of a rewind comes up', async () => {
+  vi.useFakeTimers();
+  typing.noteKey();
+  showRewindModal(hub, false);
+  vi.advanceTimersByTime(3000);
+  vi.useRealTimers();
+  expect(isShown('edit-confirm-modal')).toBe(true);
+  await userEvent.keyboard('{Enter}');
+  expect(hub.calls).not.toContain('messageEditor.confirmRewind');
+  await userEvent.keyboard('{Enter}');
+  expect(hub.calls).toContain('messageEditor.confirmRewind');
 });
 
 test('the chat that a rewind asks about stays on screen', () => {

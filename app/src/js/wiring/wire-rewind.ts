@@ -16,6 +16,11 @@ export function wireRewind(hub: Hub): void {
     // The key that opened the dialog may still be down.
     if (event.repeat) event.preventDefault();
     // A button that has the keyboard speaks for itself: Enter on "Cancel" must not revert.
-    else if (!(event.target instanceof HTMLButtonElement)) void hub.confirmRewind(true);
+    else if (event.target instanceof HTMLButtonElement) return;
+    else if (event.target instanceof Element && event.target.ariaModal) {
+      // The dialog has come up while the user was writing, and this key was meant for the text.
+      event.preventDefault();
+      findById('btn-rewind-and-revert')?.focus();
+    } else void hub.confirmRewind(true);
   });
 }

@@ -2,7 +2,6 @@
 
 import { readRecord } from '../../core/outside-values.ts';
 import type { Chat, DiffItem } from '../../core/records.ts';
-import { toPastTense } from '../../core/text.ts';
 import type { WorkingHint } from './working-hint-display.ts';
 
 const SCRIPT_EDIT_LABELS: ReadonlySet<string> = new Set([
@@ -135,12 +134,4 @@ export function splitSavedText(text: string): WorkingHint {
 
 export function joinStatusText(label: string, detail: string): string {
   return detail ? `${label} ${detail}` : label;
-}
-
-/** The first word in its past form, the rest as it was; unchanged when the word has none. */
-export function settledStatusText(text: unknown): string {
-  if (typeof text !== 'string') return '';
-  const end = text.search(/\s/);
-  const verb = end < 0 ? text : text.slice(0, end);
-  return toPastTense(verb) + text.slice(verb.length);
 }

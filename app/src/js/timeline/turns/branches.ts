@@ -2,7 +2,7 @@
 import { readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
 
-export const BRANCH_TITLE_SUFFIX = ' (branch)';
+const BRANCH_TITLE_SUFFIX = ' (branch)';
 
 /** What the length limit of titles left of " (branch)". */
 const CUT_BRANCH_TITLE_SUFFIX = ' (br...';
@@ -10,10 +10,6 @@ const CUT_BRANCH_TITLE_SUFFIX = ' (br...';
 export interface BranchLabel {
   isBranch: boolean;
   title: string;
-}
-
-export function isBranchTitle(title: string): boolean {
-  return title.trim().endsWith(BRANCH_TITLE_SUFFIX);
 }
 
 export function getChatBranchLabel(
