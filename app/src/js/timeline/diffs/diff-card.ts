@@ -11,7 +11,7 @@ import { highlightLua } from '../../ui/lua-highlighter.ts';
 const MAX_HIGHLIGHTED_DIFF_LINES = 300;
 const MAX_NAME_LENGTH = 45;
 const ROWS_IN_CHUNK = 50;
-const CHUNKS_IN_SLICE = 4;
+const CHUNKS_IN_SLICE = 2;
 
 /** What a card shows of an edit, read from a frame or from a timeline. */
 export interface DiffContent {

@@ -3,6 +3,8 @@
 /** Items drawn when a chat is opened: its newest. */
 export const TIMELINE_INITIAL_CHUNK_SIZE = 20;
 export const TIMELINE_LOAD_CHUNK_SIZE = 80;
+/** Items of such a chunk that are drawn in one frame. */
+export const TIMELINE_LOAD_SLICE_SIZE = 20;
 /** Scrolled this near to its top, the chat loads older items. */
 export const TIMELINE_LOAD_TRIGGER_PX = 96;
 /** Elements kept in the list while a long turn adds more. */

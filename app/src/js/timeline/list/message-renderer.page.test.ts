@@ -483,10 +483,25 @@ test('a long chat opens at its end and brings in older messages without moving w
   const read = list.children[3];
   const text = read?.textContent;
   const top = read?.getBoundingClientRect().top;
-  await frames(3);
-  const same = [...list.children].find((element) => element.textContent === text);
-  expect(list.querySelector('.user')).toHaveProperty('dataset.messageIndex', '100');
-  expect(same?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, 0);
+  const isLoaded = () => list.querySelector<HTMLElement>('.user')?.dataset.messageIndex === '100';
+  while (!isLoaded()) {
+    await frames(1);
+    const same = [...list.children].find((element) => element.textContent === text);
+    expect(same?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, 0);
+  }
+  await frames();
+});
+
+test('older items come in slices, those next to the reader first', async () => {
+  fill(300);
+  hub.renderMessages();
+  await frames();
+  const drawings = vi.spyOn(hub.messageRenderer, 'render');
+  const first = () => list.children[1]?.textContent;
+  list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+  expect(first()).toContain('Message 260');
+  await vi.waitFor(() => expect(first()).toContain('Message 200'));
+  expect(drawings).toHaveBeenCalledTimes(4);
 });
 
 test('older items are put above the turns that are drawn, and the list then reads as if drawn anew', async () => {
@@ -498,11 +513,12 @@ test('older items are put above the turns that are drawn, and the list then read
     hub.addToTimeline({ type: 'assistant', content: `Reply ${turn}` }, chat);
   }
   startTurn('Once more');
-  const newest = [...list.children].slice(-4);
-  for (let chunk = 0; chunk < 2; chunk += 1)
+  const newest = [...list.querySelectorAll('.user')].slice(-2);
+  await vi.waitFor(() => {
     list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+    expect(list.querySelectorAll('.user')).toHaveLength(41);
+  });
   expect(newest.every((element) => element.isConnected)).toBe(true);
-  expect(list.querySelectorAll('.user')).toHaveLength(26);
 
   const aboveLiveRow = () => [...list.children].slice(0, -1).map((element) => element.textContent);
   const loaded = aboveLiveRow();
@@ -518,9 +534,10 @@ test('a chat that has grown unseen is drawn from its newest items, and a return 
   hub.renderMessages();
   await frames();
   expect(list.querySelectorAll('.user')).toHaveLength(20);
-  for (let chunk = 0; chunk < 3; chunk += 1)
+  for (const drawn of [100, 180, 260]) {
     list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
-  expect(list.querySelectorAll('.user')).toHaveLength(260);
+    await vi.waitFor(() => expect(list.querySelectorAll('.user')).toHaveLength(drawn));
+  }
   hub.renderMessages();
   await frames();
   expect(list.querySelectorAll('.user')).toHaveLength(200);

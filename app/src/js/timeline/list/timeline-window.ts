@@ -15,6 +15,7 @@ import {
   TIMELINE_INITIAL_CHUNK_SIZE,
   TIMELINE_LIVE_MOUNTED_CAP,
   TIMELINE_LOAD_CHUNK_SIZE,
+  TIMELINE_LOAD_SLICE_SIZE,
   TIMELINE_LOAD_TRIGGER_PX,
   TIMELINE_TAGGED_SELECTOR,
 } from './constants.ts';
@@ -34,6 +35,8 @@ export class TimelineWindow {
   private messagesScrollEl: HTMLElement | null = null;
   private sizeObserver: ResizeObserver | null = null;
   private fillViewportPending = false;
+  /** The rest of a chunk is still to come. */
+  private isLoading = false;
 
   constructor(private readonly hub: Hub) {
     this.timelineStartByChat = new ChatMap(hub);
@@ -169,12 +172,27 @@ export class TimelineWindow {
   };
 
   private loadOlderChunk(): void {
-    const { messagesScrollEl: scroller, start } = this;
+    if (this.isLoading || this.start === 0) return;
+    this.loadSlice(Math.max(0, this.start - TIMELINE_LOAD_CHUNK_SIZE));
+  }
+
+  /** What is next to the reader comes at once, and the rest of the chunk in slices behind it. */
+  private loadSlice(chunkStart: number): void {
+    const { messagesScrollEl: scroller } = this;
     const chat = this.hub.store.getActiveChat();
-    if (!chat?.timeline || !scroller || start === 0) return;
+    if (!chat?.timeline || !scroller) return;
     const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
-    this.timelineStartByChat.set(chat.id, Math.max(0, start - TIMELINE_LOAD_CHUNK_SIZE));
+    const start = Math.max(chunkStart, this.start - TIMELINE_LOAD_SLICE_SIZE);
+    this.timelineStartByChat.set(chat.id, start);
+    this.isLoading = start > chunkStart;
     this.hub.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
+    if (!this.isLoading) return;
+    setTimeout(() => {
+      this.isLoading = false;
+      const isCurrent = this.hub.store.get('activeChatId') === chat.id && this.start === start;
+      if (isCurrent) this.loadSlice(chunkStart);
+      else this.scheduleFillViewport();
+    });
   }
 }
 
