@@ -100,7 +100,10 @@ beforeEach(async () => {
     sendDiscordPresence: step('presence'),
     sendAddQuorvexMCPServerPreference: step('add-mcp'),
     sendRenderStylePreference: step('style'),
-    sendMcpServersPreference: step('mcp', new Promise<void>((resolve) => (finishBriefing = resolve))),
+    sendMcpServersPreference() {
+      steps.push('mcp');
+      return new Promise<void>((resolve) => (finishBriefing = resolve));
+    },
     maybePrewarmActiveCodexSession: step('prewarm'),
   };
   link = new WebSocketManager(hub as unknown as Hub);
@@ -185,9 +188,18 @@ test('a new connection ends the turns of the last one, then tells the helper wha
   expect(steps).toEqual([]);
   finishBriefing();
   await vi.advanceTimersByTimeAsync(0);
-  expect([steps, link.takesPrompts]).toEqual([
+  expect([steps, link.takesPrompts, link.starting]).toEqual([
     ['lost answers', 'next chat-2', 'overdue', 'first prompt'],
     true,
+    null,
   ]);
   store.clearAllProcessing();
+
+  // The helper may be another one after each drop.
+  await failTimes(1);
+  FakeSocket.last.open();
+  expect(link.starting).not.toBeNull();
+  finishBriefing();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(link.starting).toBeNull();
 });

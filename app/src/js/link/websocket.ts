@@ -29,7 +29,7 @@ function isFrame(value: unknown): value is InboundFrame {
 export class WebSocketManager implements WebSocketManagerApi {
   ws: WebSocket | null = null;
   state: ConnectionState = 'idle';
-  starting: Promise<void> | null;
+  starting: Promise<void> | null = null;
   /** Begun since the last open or the user's last Retry. */
   connectAttempts = 0;
   baseBackoffMs = 300;
@@ -52,7 +52,11 @@ export class WebSocketManager implements WebSocketManagerApi {
   private endStart = () => {};
 
   constructor(private readonly hub: Hub) {
-    this.starting = new Promise((resolve) => {
+    this.beginStart();
+  }
+
+  private beginStart(): void {
+    this.starting ??= new Promise((resolve) => {
       this.endStart = () => {
         this.starting = null;
         resolve();
@@ -180,6 +184,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   private onOpen(): void {
     const { hub } = this;
     this.state = 'open';
+    this.beginStart();
     performance.mark('helper-connected');
     this.log('ws_open', { attempt: this.connectAttempts });
     this.connectAttempts = 0;

@@ -9,7 +9,10 @@ export interface WebSocketManagerApi {
   /** Replaced at every connection attempt: compare by identity to notice a reconnection. */
   readonly ws: WebSocket | null;
   readonly state: ConnectionState;
-  /** Until the page's first connection takes prompts or the user has been told that there is none; then null. */
+  /**
+   * Set until the page's first connection takes prompts or the user has been told that there is none, and again until each
+   * later connection takes them.
+   */
   readonly starting: Promise<void> | null;
   /** The helper is connected and has heard of the key, the MCP servers and the skills. */
   readonly takesPrompts: boolean;
