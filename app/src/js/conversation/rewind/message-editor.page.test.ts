@@ -462,6 +462,16 @@ test('whoever goes on typing while a turn stops for an edit neither reverts by t
   expect([prompts(a), hub.isChatProcessing('a')]).toEqual([['one', 'two', 'three'], true]);
 });
 
+test('the question of a rewind that waits for a pause in the typing never comes up over another chat', async () => {
+  turn(a, 'one', { 'game.A': 'a1' });
+  typing.noteKey();
+  await hub.messageEditor.requestEdit(0);
+  typing.endWriting();
+  hub.store.setActiveChat('b');
+  await hub.messageEditor.confirmRewind(true);
+  expect([game['game.A'], a.editBackup]).toEqual(['a1', undefined]);
+});
+
 test('no edit opens while a prompt that was sent before waits for its pictures', async () => {
   turn(a, 'one');
   const picture = { id: '1', name: 'a.png', mime_type: 'image/png', data: 'AAAA', size: 3 };

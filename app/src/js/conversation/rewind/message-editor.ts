@@ -69,6 +69,8 @@ export class MessageEditor implements MessageEditorApi {
       if (reason === 'unsent') reopen?.(text);
     });
     hub.store.turns.observe((frame, chatId) => this.noteAgentEdit(frame, chatId));
+    // The question names no chat: it means the one behind it.
+    hub.store.subscribe('activeChatId', () => this.pending && this.closeConfirmModal());
   }
 
   // ---- the request and its rewind
