@@ -15,41 +15,41 @@ beforeEach(() => {
 });
 
 test.each([
-  // pressed first, what is there by the second click, whether that acts
-  ['a stepper', {}, null, true],
-  [
-    'a switch whose name tells its state',
-    { attrs: { 'aria-pressed': false, 'aria-label': 'Off' } },
-    { 'aria-label': 'On' },
-    true,
-  ],
-  ['Send, now Stop', { title: 'Send' }, { title: 'Stop' }, false],
-  [
-    'what opens a menu, now open',
-    { attrs: { 'aria-haspopup': 'menu', 'aria-expanded': false } },
-    { 'aria-expanded': true },
-    false,
-  ],
-] as const)('a second click on %s', (_, options, changes, acts) => {
+  ['a switch', { attrs: { 'aria-pressed': false } }, 2],
+  ['a fold', { attrs: { 'aria-expanded': false } }, 2],
+  ['a button, which may have become another', {}, 1],
+  ['what opens a menu', { attrs: { 'aria-haspopup': 'menu', 'aria-expanded': true } }, 1],
+])('a second click on %s', (_, options: object, times) => {
   const control = button('+', options);
   document.body.append(control);
   press(control);
-  for (const [name, value] of Object.entries(changes ?? {})) control.setAttribute(name, String(value));
   press(control, 2);
-  expect(clicked).toHaveBeenCalledTimes(acts ? 2 : 1);
+  expect(clicked).toHaveBeenCalledTimes(times);
 });
 
 test.each([
-  ['the row of another server', 'edit:b', false],
-  ['its own row, drawn anew', 'edit:a', true],
-])('a second click on %s', (_, control, acts) => {
-  const first = button('Edit', { dataset: { control: 'edit:a' } });
-  const second = button('Edit', { dataset: { control } });
+  ["another row's switch", 'switch:b', 1],
+  ['the same switch, drawn anew', 'switch:a', 2],
+])('a second click on %s', (_, control, times) => {
+  const drawSwitch = (name: string) =>
+    button('On', { attrs: { 'aria-pressed': true }, dataset: { control: name } });
+  const [first, second] = [drawSwitch('switch:a'), drawSwitch(control)];
   document.body.append(first);
   press(first);
   first.replaceWith(second);
   press(second, 2);
-  expect(clicked).toHaveBeenCalledTimes(acts ? 2 : 1);
+  expect(clicked).toHaveBeenCalledTimes(times);
+});
+
+test('a double click on a row reaches who waits for it, unless another row came under the pointer', () => {
+  const renamed = vi.fn();
+  const rows = [1, 2].map(() => el('div', { attrs: { role: 'button' }, on: { dblclick: renamed } }));
+  document.body.append(...rows);
+  for (const row of rows) {
+    press(rows[0] as HTMLElement);
+    row.dispatchEvent(new MouseEvent('dblclick', { detail: 2, bubbles: true, cancelable: true }));
+  }
+  expect(renamed).toHaveBeenCalledOnce();
 });
 
 test.each(['another control', 'the same, which does nothing now'])(

@@ -1,35 +1,21 @@
 /**
- * A user who clicks twice where once would do means one control both times. By the second click the first may have put
- * another one under the pointer, or given this one another meaning; such a click presses nothing and leaves the focus
- * where the first has put it.
+ * A user who clicks twice where once would do means one control, and means it once. By the second click the first may
+ * have put another one under the pointer, or may still be at work. So the second presses nothing, and the focus stays
+ * where the first has put it. What people do click quickly (switches, folds, fields, text) takes every click.
  */
 import { closestToTarget } from './dom.ts';
 
-const CONTROLS = 'a, button, input, select, textarea, summary, label, [role], [tabindex], .modal-backdrop';
-/** What such a control does next follows from its state, which people do flip quickly. */
 const TOGGLES = '[aria-pressed], [aria-checked], [aria-expanded]:not([aria-haspopup])';
+const ACTS_ONCE = `:is(a, button, [role="button"], [role="tab"], [role="menuitem"], [role="option"]):not(${TOGGLES})`;
+const CONTROLS = 'a, button, input, select, textarea, summary, label, [role], [tabindex], .modal-backdrop';
 
-interface Press {
-  control: HTMLElement | null;
-  /** What the control said that it does. */
-  meaning: string;
-  /** By these a control that was drawn anew is known again. */
-  keys: string;
-}
+const controlOf = (event: MouseEvent) => closestToTarget(event, CONTROLS);
 
-function readPress(event: MouseEvent): Press {
-  const control = closestToTarget(event, CONTROLS);
-  if (!control) return { control, meaning: '', keys: '' };
-  const { ariaLabel, title, ariaExpanded, dataset } = control;
-  const text = control instanceof HTMLButtonElement ? control.textContent : '';
-  const meaning = control.matches(TOGGLES) ? '' : [ariaLabel || title || text, ariaExpanded].join();
-  return { control, meaning, keys: Object.entries(dataset).join() };
-}
-
-function meansTheSame(first: Press, second: Press): boolean {
-  if (first.meaning !== second.meaning) return false;
-  const isDrawnAnew = first.control?.isConnected === false && second.control !== null;
-  return first.control === second.control || (isDrawnAnew && first.keys !== '' && first.keys === second.keys);
+/** A control that was drawn anew meanwhile is known again by its data. */
+function isSameControl(first: HTMLElement | null, second: HTMLElement | null): boolean {
+  if (first === second || !first || !second || first.isConnected) return first === second;
+  const [before, now] = [first, second].map(({ dataset }) => Object.entries(dataset).join());
+  return before !== '' && before === now;
 }
 
 /** The first press has put the focus where this one would take it away from. */
@@ -40,14 +26,17 @@ function wouldMoveFocus({ target }: MouseEvent): boolean {
 
 /** Watches the whole page, before any other listener. */
 export function ignoreStraySecondClicks(): void {
-  let first: Press | null = null;
+  let first: HTMLElement | null = null;
 
   function onMouse(event: MouseEvent): void {
+    const control = controlOf(event);
     if (event.detail < 2) {
-      if (event.type === 'mousedown') first = readPress(event);
+      if (event.type === 'mousedown') first = control;
       return;
     }
-    if (first && !meansTheSame(first, readPress(event))) {
+    // Whoever listens for double clicks wants them.
+    const isSpent = event.type !== 'dblclick' && control?.matches(ACTS_ONCE);
+    if (isSpent || !isSameControl(first, control)) {
       event.preventDefault();
       event.stopImmediatePropagation();
     } else if (event.type === 'mousedown' && wouldMoveFocus(event)) event.preventDefault();

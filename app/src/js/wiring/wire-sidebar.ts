@@ -5,8 +5,7 @@ export function wireSidebar(hub: Hub): void {
   onClicks({
     'btn-new-chat': () => hub.createNewChat(),
     'btn-start-chat': () => hub.createNewChat(),
-    // A double click makes one project.
-    'btn-new-project': ({ detail }) => detail < 2 && hub.createNewProject(),
+    'btn-new-project': () => hub.createNewProject(),
     'btn-collapse-sidebar': () => hub.toggleSidebar(),
     'btn-expand-sidebar': () => hub.toggleSidebar(),
   });

@@ -115,8 +115,7 @@ test("the second click of a double-click doesn't reach the composer that the fir
   clickOnce(byId('btn-send'), 2);
   expect(send).not.toHaveBeenCalled();
   clickOnce(byId('btn-send'));
-  clickOnce(byId('btn-send'), 2);
-  expect(send).toHaveBeenCalledTimes(2);
+  expect(send).toHaveBeenCalledOnce();
 });
 
 test("a branch's copies of plan items can be read, and decide nothing in the chat that they came from", () => {
