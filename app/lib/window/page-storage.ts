@@ -14,30 +14,42 @@ interface StorageCopy {
 
 const isEntry = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string';
 
-/** An empty copy, for which the page gives its own whole set, stands in for one that can't be read. */
+/**
+ * An empty copy, for which the page gives its own whole set, stands in for one that is missing or damaged. One that is
+ * only held by another program must not be replaced by the set of a page that has hardly been used: so this rejects.
+ */
 async function load(path: string): Promise<StorageCopy> {
+  const text = await readFile(path, 'utf8').catch((error: unknown) => {
+    if (isMissingPath(error)) return '{}';
+    throw error;
+  });
+  const { changedAt, entries } = asRecord(parseCopy(text));
+  const texts = Object.entries(asRecord(entries)).filter(isEntry);
+  return { changedAt: Number(changedAt) || 0, entries: new Map(texts) };
+}
+
+function parseCopy(text: string): unknown {
   try {
-    const { changedAt, entries } = asRecord(parsePrivateJson(await readFile(path, 'utf8')));
-    const texts = Object.entries(asRecord(entries)).filter(isEntry);
-    return { changedAt: Number(changedAt) || 0, entries: new Map(texts) };
+    return parsePrivateJson(text);
   } catch (error) {
-    if (!isMissingPath(error)) console.error('[PAGE-STORAGE] Failed to read the copy:', errorMessage(error));
-    return { changedAt: 0, entries: new Map() };
+    console.error('[PAGE-STORAGE] The copy is damaged:', errorMessage(error));
+    return {};
   }
 }
 
 export function createPageStorage(path: string) {
-  let loading: Promise<StorageCopy> | undefined;
+  let loaded: StorageCopy | undefined;
   let waitingChanges = 0;
 
-  const open = () => {
-    loading ??= load(path);
-    return loading;
+  const open = async () => {
+    loaded ??= await load(path);
+    return loaded;
   };
   const save = ({ changedAt, entries }: StorageCopy) =>
     replaceFile(path, JSON.stringify({ changedAt, entries: Object.fromEntries(entries) }), OWNER_ONLY);
 
   return {
+    /** Rejects when the copy can't be read now; the page then works on its own set alone. */
     read(): Promise<PageStorage> {
       return onFile(path, async () => {
         const { changedAt, entries } = await open();
