@@ -1,6 +1,7 @@
 /** What the setup screens have in common: status lines and buttons that work. */
 import type { ElementId } from '../core/element-ids.ts';
 import { byId, el } from '../ui/dom.ts';
+import { hushCount } from '../ui/speak.ts';
 
 export type Tone = 'plain' | 'working' | 'ok' | 'warning' | 'error';
 
@@ -10,6 +11,7 @@ export type Say = (text: string, tone?: Tone) => void;
 /** Hidden while it is empty. */
 export function writeLine(id: ElementId, text: string, tone: Tone = 'plain'): void {
   const line = byId(id);
+  hushCount(line, text);
   line.replaceChildren(...(tone === 'working' ? [el('span', { class: 'spin' })] : []), text);
   for (const name of ['working', 'ok', 'warning', 'error'])
     line.classList.toggle(`is-${name}`, name === tone);

@@ -13,6 +13,13 @@ export function speak(text: string): void {
   setTimeout(() => said.remove(), KEPT_MS);
 }
 
+const withoutNumbers = (text: string) => text.replace(/[\d.,]+/g, '');
+
+/** For a status line that is about to show the text. Of a count that goes on, as in a download, only the start is read. */
+export function hushCount(line: HTMLElement, text: string): void {
+  line.ariaLive = withoutNumbers(line.textContent) === withoutNumbers(text) ? 'off' : null;
+}
+
 /** What an element says, without its controls. */
 export function readAloud(element: Element): string {
   // In a document that isn't shown no picture is loaded for its words.

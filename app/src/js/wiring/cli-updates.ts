@@ -8,6 +8,7 @@ import { shellBridge } from '../core/platform.ts';
 import { DEFAULT_LOCAL_SERVER_BASE } from '../core/urls.ts';
 import { localApiFetch } from '../link/local-api-auth.ts';
 import { findById } from '../ui/dom.ts';
+import { hushCount } from '../ui/speak.ts';
 
 const MAX_STATUS_LENGTH = 8000;
 /** An update that takes longer says how long. */
@@ -46,6 +47,7 @@ class UpdateRow {
   }
 
   show(text: string, look: Look = 'plain'): void {
+    if (this.statusTextEl) hushCount(this.statusTextEl, text);
     this.statusTextEl?.replaceChildren(text);
     this.setLook(look);
   }

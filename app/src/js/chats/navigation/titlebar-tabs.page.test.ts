@@ -68,3 +68,15 @@ test('a tab is called by its chat alone, without its close button', () => {
   new TitlebarTabs(hub).bind();
   expect(page.getByRole('tab', { name: 'a', exact: true }).elements()).toHaveLength(1);
 });
+
+test('a tab that only begins in view comes into it whole with the keyboard', async () => {
+  new TitlebarTabs(hub).bind();
+  const strip = document.querySelector<HTMLElement>('#titlebar-tab-strip');
+  if (strip) strip.style.cssText = 'display: flex; width: 180px; overflow: auto; scrollbar-width: none';
+  for (const tab of document.querySelectorAll<HTMLElement>('.tab'))
+    tab.style.cssText = 'flex: none; width: 120px';
+  document.querySelector<HTMLElement>('.tab-close')?.focus();
+  await userEvent.keyboard('{Tab}');
+  expect(document.activeElement).toBe(document.querySelectorAll('.tab')[1]);
+  expect(strip?.scrollLeft).toBe(60);
+});

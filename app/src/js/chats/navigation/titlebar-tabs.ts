@@ -55,6 +55,12 @@ function findTab(event: Event): { chatId: string; onCloseButton: boolean } | nul
   return chatId ? { chatId, onCloseButton: closestToTarget(event, '.tab-close') !== null } : null;
 }
 
+/** The browser leaves a control aside of which a corner shows. Below a pressed button nothing may move. */
+function showFocused(event: Event): void {
+  if (!closestToTarget(event, ':focus-visible')) return;
+  closestToTarget(event, '.tab')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
+
 /** A tab in the title bar for every chat that the user opens. Closing one leaves its chat untouched. */
 export class TitlebarTabs implements TitlebarTabsApi {
   private strip: HTMLElement | null = null;
@@ -80,6 +86,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     // A middle press would begin to scroll the strip.
     strip.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault());
     strip.addEventListener('keydown', (event) => this.onKeyDown(event));
+    strip.addEventListener('focusin', showFocused);
     this.sortable = this.bindReordering(strip);
 
     this.hub.store.subscribe('activeChatId', () => this.schedule());

@@ -118,7 +118,7 @@ test('a full list refuses another server and a vault, but can be edited', async 
   await press('Add Figma (desktop app)');
   await press('Save');
   expect(byId('mcp-servers-container').textContent).toContain('up to 20');
-  await press('Install');
+  await press('Install Obsidian');
   await vi.waitFor(() => expect(byId('mcp-obsidian-container').textContent).toContain('up to 20'));
   expect(hooks.onChange).not.toHaveBeenCalled();
 

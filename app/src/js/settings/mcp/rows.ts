@@ -85,10 +85,12 @@ export function refusalRow(text: string): Row {
 // ---- Obsidian
 
 export function installRow(busy: boolean, actions: RowActions): Row {
+  const label = busy ? 'Installing…' : 'Install';
   const install = () =>
-    button(busy ? 'Installing…' : 'Install', () => actions.install(), {
+    button(label, () => actions.install(), {
       look: 'btn primary',
       control: 'vault',
+      name: `${label} Obsidian`,
       busy,
     });
   return {

@@ -1,7 +1,7 @@
 /** What the install screen shows. */
 import type { InstallProgress } from '../../core/bridge.ts';
 import type { ProviderId } from '../../core/records.ts';
-import { byId, fromMarkup, setShown } from '../../ui/dom.ts';
+import { byId, fromMarkup, setShown, setText } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
 import { setLoading, writeLine } from '../setup-controls.ts';
@@ -72,7 +72,7 @@ export function showStep(provider: ProviderId, status?: LoginStatus): void {
     option.ariaPressed = String(isActive);
     option.querySelector('.setup-emblem:empty')?.append(fromMarkup(getProviderMarkSvg(maker)));
   }
-  byId('setup-install-subtitle').textContent = describeStep(provider, status);
+  setText(byId('setup-install-subtitle'), describeStep(provider, status));
   showButton(provider, status?.installed ? 'next' : 'install');
   setShown('install-linked-account', isCodex && Boolean(status?.installed && status.authenticated));
   renderLinkedAccountText('install-linked-account-text', status?.accountEmail, status?.accountPlan);

@@ -13,7 +13,6 @@ export const TRUST_LINE =
 export const OTHER_ACCOUNT =
   'Nothing was changed: you began this under another account. Go back to that account to finish it.';
 
-/** Cut at the row's end, and whole as its tooltip. */
 export function descriptionLine(description: string, whenEmpty = ''): HTMLElement {
   return el(
     'span',

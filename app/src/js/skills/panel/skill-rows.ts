@@ -17,18 +17,16 @@ export interface RowActions {
   checkForUpdate(): void;
 }
 
-function projectPill(library: SkillsLibrary, { slug }: Skill): HTMLElement | null {
+function projectPill(library: SkillsLibrary, { slug, name }: Skill): HTMLElement | null {
   const project = library.activeProject();
   if (!project) return null;
   const isUsed = !library.isDisabledForProject(slug, project.id);
-  const pill = button(
-    isUsed ? 'This project' : 'Off here',
-    () => library.setDisabledForProject(project.id, slug, isUsed),
-    {
-      look: 'skill-pill',
-      control: `project:${slug}`,
-    },
-  );
+  const label = isUsed ? 'This project' : 'Off here';
+  const pill = button(label, () => library.setDisabledForProject(project.id, slug, isUsed), {
+    look: 'skill-pill',
+    control: `project:${slug}`,
+    name: `${label}: ${name}`,
+  });
   pill.title = isUsed
     ? `Used in ${project.name}. Click to turn it off for this project only.`
     : `Turned off for ${project.name}. Click to use it here again.`;

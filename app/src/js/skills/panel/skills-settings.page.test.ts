@@ -108,7 +108,7 @@ test('another row doesn’t take away what is being typed', async () => {
 test('a sync leaves the rows standing, and a switch keeps the focus and its project choice', async () => {
   const { manager } = await openPanel();
   manager.upsertSkill(testSkill('a'));
-  await press('This project');
+  await press('This project: a');
   const row = document.querySelector('[data-slug="a"]');
   await manager.pushToSite();
   expect(row?.isConnected).toBe(true);

@@ -100,7 +100,7 @@ export function createDiffCard(diff: DiffContent, { expanded, openScript }: Diff
         { class: 'card-tools' },
         createStats(diff.lines),
         diff.path && createOpenButton(diff.path, open),
-        createToggle(expanded, showLines),
+        createToggle(getDisplayName(diff), expanded, showLines),
       ),
     ),
     body,
@@ -150,14 +150,14 @@ function createOpenButton(path: string, open: (event: Event) => void): HTMLEleme
 }
 
 /** The lines of an older card are drawn when it is first opened. */
-function createToggle(expanded: boolean, showLines: () => void): HTMLElement {
+function createToggle(name: string, expanded: boolean, showLines: () => void): HTMLElement {
   return el(
     'button',
     {
       class: 'icon-btn inline-diff-toggle',
       type: 'button',
       title: 'Collapse/Expand',
-      attrs: { 'aria-label': 'Collapse/Expand', 'aria-expanded': expanded },
+      attrs: { 'aria-label': `Collapse/Expand ${name}`.trim(), 'aria-expanded': expanded },
       on: {
         click({ currentTarget: toggle }) {
           showLines();

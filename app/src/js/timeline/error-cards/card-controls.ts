@@ -1,6 +1,7 @@
 /** What the actions of error cards are made of. */
 import { keepChatAtEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
+import { hushCount } from '../../ui/speak.ts';
 
 export function createCardButton(classes: string, label: string, click: () => unknown): HTMLButtonElement {
   return el('button', { class: `btn ${classes}`, type: 'button', on: { click } }, label);
@@ -21,6 +22,7 @@ export function showStatus(
 ): void {
   // The card grows by the line, which would lie behind the composer.
   keepChatAtEnd(() => {
+    hushCount(line, text);
     line.textContent = text;
   });
   line.dataset.tone = tone;
