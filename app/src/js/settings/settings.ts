@@ -197,6 +197,7 @@ export class Settings implements SettingsApi {
       hub.sidebar.applySidebarState();
     }
     byId(PAGE).classList.toggle('hidden', !isShown);
+    document.body.classList.toggle('is-in-settings', isShown);
     byId('btn-settings').classList.toggle('active', isShown);
     byId('btn-close-settings').classList.toggle('active', !isShown);
   }

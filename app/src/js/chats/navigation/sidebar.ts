@@ -38,6 +38,7 @@ export class Sidebar implements SidebarApi {
   applySidebarState(): void {
     const { sidebarCollapsed } = this.hub;
     byId('sidebar').classList.toggle('collapsed', sidebarCollapsed);
+    document.body.classList.toggle('is-sidebar-collapsed', sidebarCollapsed);
     setShown('btn-expand-sidebar', sidebarCollapsed);
   }
 

@@ -1,0 +1,37 @@
+/** What the page's processor does while something happens: counts, which a busy machine doesn't change. */
+import type { Page } from 'puppeteer-core';
+
+export interface PageWork {
+  /** How many elements took their styles anew. */
+  restyled: number;
+  /** For each layout that a script waited for, the function that asked. */
+  forcedLayouts: string[];
+}
+
+interface TraceEvent {
+  name: string;
+  args: {
+    elementCount?: number;
+    beginData?: { stackTrace?: { functionName: string }[] };
+  };
+}
+
+const CATEGORIES = ['devtools.timeline', 'disabled-by-default-devtools.timeline.stack'];
+
+/** Counts from a script's first line to the picture that shows what it did. */
+export async function watchWork(page: Page, script: string): Promise<PageWork> {
+  await page.tracing.start({ categories: CATEGORIES });
+  await page.evaluate(`(async () => {
+    ${script};
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  })()`);
+  const trace = new TextDecoder().decode(await page.tracing.stop());
+  const { traceEvents } = JSON.parse(trace) as { traceEvents: TraceEvent[] };
+  const work: PageWork = { restyled: 0, forcedLayouts: [] };
+  for (const { name, args } of traceEvents) {
+    if (name === 'UpdateLayoutTree') work.restyled += args.elementCount ?? 0;
+    const [asker] = (name === 'Layout' && args.beginData?.stackTrace) || [];
+    if (asker) work.forcedLayouts.push(asker.functionName);
+  }
+  return work;
+}
