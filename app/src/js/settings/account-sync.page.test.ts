@@ -358,3 +358,20 @@ test('an earlier version’s choices wait for their account while its key can’
   }
   expect(hub.accounts.choicesOf('test-key')?.useQuorvexCredits).toBe(true);
 });
+
+test('a write that the edge never answers doesn’t hold up the next for ever', async () => {
+  const limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
+  request.mockImplementation(async () => answer({}));
+  request.mockImplementationOnce(
+    (_url, init) =>
+      new Promise((_resolve, reject) => {
+        init?.signal?.addEventListener('abort', () => reject(new Error('Timed out')));
+      }),
+  );
+  toggle();
+  await vi.waitFor(() => expect(written()).toHaveLength(1));
+  sync.saveRoute(true);
+  limit.abort();
+  await vi.waitFor(() => expect(written()).toContainEqual({ use_quorvex_credits: true, autoPlaytest: false }));
+});

@@ -12,6 +12,8 @@ import { LatestValueWriter } from './latest-value-writer.ts';
 
 /** Waits without limit. */
 const DEFAULT_SETTINGS_LOAD_TIMEOUT_MS = 0;
+/** A write that takes longer has failed: the next one waits for it. */
+const WRITE_TIMEOUT_MS = 30_000;
 
 export interface LoadOptions {
   /** 0 waits without limit. */
@@ -230,6 +232,7 @@ export class AccountSync {
         'Cache-Control': 'no-cache',
       },
       body: JSON.stringify(change),
+      signal: AbortSignal.timeout(WRITE_TIMEOUT_MS),
     });
     if (!response.ok) throw new Error(`Edge settings update failed (${response.status})`);
     return valuesOf(await response.json());
