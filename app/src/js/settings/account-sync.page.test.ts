@@ -373,5 +373,7 @@ test('a write that the edge never answers doesn’t hold up the next for ever', 
   await vi.waitFor(() => expect(written()).toHaveLength(1));
   sync.saveRoute(true);
   limit.abort();
-  await vi.waitFor(() => expect(written()).toContainEqual({ use_quorvex_credits: true, autoPlaytest: false }));
+  await vi.waitFor(() =>
+    expect(written()).toContainEqual({ use_quorvex_credits: true, autoPlaytest: false }),
+  );
 });
