@@ -5,6 +5,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { randomFrom } from '../app/src/js/testing/random.ts';
 import { asRecord, asText } from '../peers/shared/values.ts';
 import { type AppRun, startRun } from './app-kit.ts';
 import { say } from './turn-steps.ts';
@@ -26,15 +27,6 @@ let run: AppRun;
 
 afterEach(() => run?.close());
 
-/** Repeats itself, so that a run that fails can be run again. */
-function createDice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((state / 2 ** 32) * sides);
-  };
-}
-
 async function saveSettings({ key, managed, autoPlaytest }: Payer): Promise<void> {
   await fetch(`${run.peers.services.prod.site}/edge/settings`, {
     method: 'PUT',
@@ -54,7 +46,7 @@ test.each([
       turns: [{ prompt: 'long', steps: [say('I am at it.'), { until: 'stop' }] }, { steps: [say('Done.')] }],
     },
   });
-  const dice = createDice(seed);
+  const dice = randomFrom(seed);
   const own: Payer = { key: run.peers.accountKey, managed: false, autoPlaytest: true };
   const team: Payer = { key: await run.peers.createAccount(), managed: true, autoPlaytest: false };
   await saveSettings(own);

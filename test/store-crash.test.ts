@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import * as esbuild from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { randomFrom } from '../app/src/js/testing/random.ts';
 import { findFreePort } from '../peers/shared/free-port.ts';
 import type { StoreReport } from './store-crash-page.ts';
 
@@ -52,17 +53,6 @@ async function kill(child: ChildProcess): Promise<void> {
   await once(child, 'exit');
 }
 
-/** Gives the same numbers in every run, so that a failure comes back. */
-function randomNumbers(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
-
 async function startHelper(): Promise<ChildProcess> {
   const helper = start('helper');
   if (helper.stdout) await once(helper.stdout, 'data');
@@ -70,7 +60,7 @@ async function startHelper(): Promise<ChildProcess> {
 }
 
 test('what was saved comes back, whenever page and helper are killed', { timeout: 300_000 }, async () => {
-  const random = randomNumbers(20_261);
+  const random = randomFrom(20_261);
   let helper = await startHelper();
   let saved: StoreReport['chats'] = {};
 
@@ -87,9 +77,9 @@ test('what was saved comes back, whenever page and helper are killed', { timeout
       expect(found[id], `round ${round}, ${id}`).toBeGreaterThanOrEqual(count);
     }
 
-    const saves = 1 + Math.floor(3 * random());
+    const saves = 1 + random(3);
     while (reports.length <= saves) await once(page, 'message');
-    await delay(80 * random());
+    await delay(random(80));
     const losesHelper = round % 2 === 1;
     const goesOnWithoutHelper = round % 4 === 1;
     if (losesHelper) await kill(helper);
@@ -99,7 +89,7 @@ test('what was saved comes back, whenever page and helper are killed', { timeout
       while (reports.length < known + 2) await once(page, 'message');
     } else if (losesHelper) {
       helper = await startHelper();
-      await delay(200 * random());
+      await delay(random(200));
     }
     await kill(page);
     if (goesOnWithoutHelper) helper = await startHelper();

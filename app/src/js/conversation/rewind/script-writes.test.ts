@@ -8,6 +8,7 @@ import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, ScriptText, UserItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { enforceDiffRollbackCap, noteChangesOfDeleted } from '../../models/diff-storage.ts';
+import { randomFrom } from '../../testing/random.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { applyBackup, cutAfter, discardBackup, findMessage } from './edit-backup.ts';
@@ -329,15 +330,6 @@ test('a file that holds the right text already is not written', async () => {
   expect(world.fileWrites).toBe(0);
 });
 
-/** Gives the same numbers for the same seed, so that a failure can be repeated. */
-function createRandom(seed: number) {
-  let state = seed;
-  return (below: number): number => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
-
 /** A script keeps most of its lines over the changes of one story. */
 const LINES = 30;
 const linesOf = (text: ScriptText) => text?.split('\n') ?? [];
@@ -359,7 +351,7 @@ test.each([
   [FILE, 'hands too'],
 ])('nothing that can be known of %s is lost without being named (%s)', async (path, writers) => {
   for (let seed = 1; seed <= SEEDS; seed += 1) {
-    const random = createRandom(seed);
+    const random = randomFrom(seed);
     const world = new World(path);
     world.text = Array.from({ length: LINES }, (_, line) => `first ${line}`).join('\n');
     const knowable = new Set<ScriptText>([world.text]);

@@ -1,6 +1,7 @@
 /** Random stories of two computers with one account, against the plainest model of what a user expects. */
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { randomFrom } from '../../testing/random.ts';
 import type { SkillsManager } from '../skills-manager.ts';
 import { testSkill } from '../testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from '../testing/test-library.ts';
@@ -16,15 +17,6 @@ afterEach(() => {
   vi.useRealTimers();
   document.getElementById('toasts')?.remove();
 });
-
-/** Gives the same numbers for the same story. */
-function randomOf(story: number): (below: number) => number {
-  let state = story * 2_654_435_761;
-  return (below) => {
-    state = (Math.imul(state ^ (state >>> 15), 2_246_822_519) + 3_266_489_917) >>> 0;
-    return (state >>> 8) % below;
-  };
-}
 
 interface Device {
   manager: SkillsManager;
@@ -45,7 +37,7 @@ class Story {
   private readonly ended = new Set<string>();
 
   constructor(story: number) {
-    this.random = randomOf(story);
+    this.random = randomFrom(story);
     this.devices = [0, -3_600_000].map((clockOffsetMs) => {
       localStorage.clear();
       return { manager: createTestLibrary(this.site).manager, storage: [], clockOffsetMs };

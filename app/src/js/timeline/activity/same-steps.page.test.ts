@@ -1,6 +1,7 @@
 /** A turn shows the same steps whether it is watched, drawn again or played while another chat is open. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ChatPage } from '../../testing/chat-page.ts';
+import { randomFrom } from '../../testing/random.ts';
 import { setHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 
 let page: ChatPage;
@@ -226,17 +227,6 @@ const FRAMES: readonly Frame[] = [
   ['playtest_event', { event: 'start' }],
   ['playtest_event', { event: 'stop', message: 'It works' }],
 ];
-
-/** Mulberry32: the same numbers for the same seed. */
-function randomFrom(seed: number): (count: number) => number {
-  let state = seed;
-  return (count) => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % count;
-  };
-}
 
 /** The stored timeline, with numbers for the ids, which are made up anew each time. */
 function stored(): unknown {
