@@ -432,9 +432,10 @@ test.each([
   expect(button.classList).not.toContain('stop-mode');
 });
 
-test('a turn that is being stopped gets no word on a lost connection: the next one ends it', () => {
+test('a turn that is being stopped gets no word on a lost connection or a restart: the next one ends it', () => {
   type('one');
   hub.stopInference();
+  expect(a).not.toHaveProperty('hasOpenTurn');
   hub.messageSender.abandonTurn('a', 'disconnected');
   expect([hub.messageSender.resetStopStateForReconnect(), texts(a)]).toEqual([['a'], ['one']]);
 });

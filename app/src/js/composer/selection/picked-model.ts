@@ -16,23 +16,31 @@ function isModelPickedFor(chatId: string): boolean {
   return getRaw(KEYS.modelPickedFor) === chatId;
 }
 
-/** The open chat is left: what no turn has used yet goes along with its draft. */
+/** The open chat is left: what no turn has used yet waits with its draft. */
 export function keepPickedModel(hub: Hub, chat: Chat): void {
-  if (isUnwritableChat(chat)) return;
   const { modelProvider: provider, selectedModel: model } = hub;
-  const isUnused = isModelPickedFor(chat.id) && (provider !== chat.provider || model !== chat.model);
-  if (!isUnused && !chat.pickedModel) return;
-  if (isUnused && provider && model) chat.pickedModel = { provider, model };
-  else delete chat.pickedModel;
-  hub.projectManager.markChatDirty(chat.id);
-  hub.saveProjects();
+  if (!isModelPickedFor(chat.id) || !provider || !model || isUnwritableChat(chat)) return;
+  if (provider === chat.provider && model === chat.model) return;
+  chat.pickedModel = { provider, model };
+  save(hub, chat);
 }
 
 /** The chat becomes the open one. Null when its own model counts. */
 export function takeUpPickedModel(hub: Hub, chat: Chat): Chat['pickedModel'] | null {
   const { modelProvider: provider, selectedModel: model } = hub;
   if (isModelPickedFor(chat.id) && provider && model) return { provider, model };
-  if (chat.pickedModel) set(KEYS.modelPickedFor, chat.id);
-  else remove(KEYS.modelPickedFor);
-  return chat.pickedModel ?? null;
+  const { pickedModel } = chat;
+  if (!pickedModel) {
+    remove(KEYS.modelPickedFor);
+    return null;
+  }
+  set(KEYS.modelPickedFor, chat.id);
+  delete chat.pickedModel;
+  save(hub, chat);
+  return pickedModel;
+}
+
+function save(hub: Hub, chat: Chat): void {
+  hub.projectManager.markChatDirty(chat.id);
+  hub.saveProjects();
 }

@@ -39,6 +39,8 @@ export class Stopping {
     console.log('[STOP] Asked the helper to stop', chatId);
     this.stopCount += 1;
     record.pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
+    // The user has ended it, also when the application closes before the helper confirms that.
+    delete hub.store.getChatById(chatId)?.hasOpenTurn;
     hub.showStatus('Stopping');
     hub.updateSendButton();
     // A turn that the helper has never seen gets no answer.
