@@ -79,16 +79,15 @@ test('a start while the former application still closes begins after its end, an
   await run.quit();
 });
 
-test('a start after a crash ends a helper that has outlived it, and opens a window', async () => {
+test('a start after a crash ends the helper and the browser that have outlived it, and opens a window', async () => {
   await run.setSwitches({ ignoreTermination: true });
   await run.start();
+  process.kill(Number(findBrowserProcess()?.pid), 'SIGSTOP');
   run.application.host.kill('SIGKILL');
   await run.application.ended;
   await run.start();
+  expect(run.application.log().match(/Ending a process of an earlier run/g)).toHaveLength(2);
   expect(run.application.log()).not.toContain('Already Running');
-  expect(findProcesses(run.userData).filter(({ command }) => command.includes('quorvex-infra'))).toHaveLength(
-    1,
-  );
   await run.setSwitches({});
   await run.quit();
 });

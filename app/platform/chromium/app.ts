@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { HostApp } from '../host-platform.ts';
-import { Browser } from './browser.ts';
+import { Browser, freeProfile } from './browser.ts';
 import { mayQuit } from './end-event.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
@@ -88,10 +88,13 @@ export class ChromiumApp extends EventEmitter implements HostApp {
   }
 
   async #startBrowser(): Promise<void> {
+    const profile = join(this.#userData, 'browser');
+    await freeProfile(profile);
+    if (this.#quitting) return;
     const start = async () => {
       const browser = new Browser({
         executable: this.#options.executable,
-        profile: join(this.#userData, 'browser'),
+        profile,
         headless: this.headless,
         switches: this.#switches,
       });

@@ -6,6 +6,7 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
+import { endLeftover, noteProcess } from '../../lib/system/leftover-process.ts';
 import { DevTools, type Session } from './devtools.ts';
 
 const DISABLED_FEATURES = [
@@ -90,6 +91,15 @@ export interface OpenedWindow {
   session: Session;
 }
 
+function notePath(profile: string): string {
+  return join(profile, 'process.json');
+}
+
+/** A browser that a crash of the application has left keeps the profile from the next one until it has ended. */
+export function freeProfile(profile: string): Promise<void> {
+  return endLeftover(notePath(profile), END_GRACE_MS);
+}
+
 export class Browser {
   readonly devTools: DevTools;
   readonly session: Session;
@@ -120,6 +130,7 @@ export class Browser {
       detached: true,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
+    if (this.#process.pid !== undefined) void noteProcess(notePath(options.profile), this.#process.pid);
     this.ended = once(this.#process, 'exit').catch(() => {});
     this.#process.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.#errors = (this.#errors + text).slice(-4000);
