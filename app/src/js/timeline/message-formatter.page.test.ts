@@ -9,14 +9,14 @@ function draw(text: string, format = formatMessage): HTMLElement {
   return el('div', {}, fromMarkup(format(text)));
 }
 
-test('Markdown with line breaks, tables, tasks and code in colour', () => {
+test('Markdown with line breaks, tables, tasks and code', () => {
   const drawn = draw(
     'a\nb\n\n~~c~~\n\n|x|\n|-|\n|y|\n\n- [x] done\n\n```luau\nlocal a\n```\n\n```odd"\n<b>\n```',
   );
   expect(drawn.querySelector('p')?.innerHTML).toBe('a<br>b');
   expect(drawn.querySelector('td')?.textContent).toBe('y');
   expect(drawn.querySelector('input')?.matches(':checked:disabled')).toBe(true);
-  expect(drawn.querySelector('pre .hljs-keyword')?.textContent).toBe('local');
+  expect(drawn.querySelector('pre .language-luau')?.textContent).toBe('local a');
   expect(drawn.querySelectorAll('pre')[1]?.textContent).toBe('<b>');
 });
 
@@ -216,8 +216,6 @@ test.each([
   ['emphasis in emphasis', `${'*z '.repeat(100)}z${' z*'.repeat(100)}`, 'em', 0],
   ['marks that all seek one partner', times(20, `${'*z '.repeat(900)}z*`), 'em', 2],
   ['uses of one long address', `[z]: ${'b'.repeat(50_000)}\n\n${times(200, '[z]')}`, 'a', 5],
-  ['scripts', times(16, `\`\`\`lua\n${'z.b(1)\n'.repeat(1700)}\`\`\``), 'pre span', 12_000],
-  ['words in one line of code', `\`\`\`ini\nb = 1\n${'z. '.repeat(3000)}\n\`\`\``, 'pre span', 0],
 ])('too many %s are formatted only so far, and leave their neighbours alone', (_, text, selector, most) => {
   const drawn = draw(`# Before\n\n${text}\n\n**After**`);
   expect(drawn.querySelectorAll(selector).length).toBeLessThanOrEqual(most);
@@ -235,7 +233,7 @@ test('a long reply of every kind of block stays within all bounds', () => {
     `\`\`\`lua\n${'local best = math.max(stage, Progress.get(player))\n'.repeat(6)}\`\`\``,
   ].join('\n\n');
   const drawn = draw(`${times(100, section)}[1]: https://x.example`);
-  for (const selector of ['h2', 'p > a:first-of-type', 'li li li em', 'table', 'pre:has(span)']) {
+  for (const selector of ['h2', 'p > a:first-of-type', 'li li li em', 'table', 'pre']) {
     expect(drawn.querySelectorAll(selector), selector).toHaveLength(100);
   }
 });

@@ -2,8 +2,7 @@
 import { type Lexer, Marked, type MarkedExtension, type Token, type Tokens } from 'marked';
 import { cutText } from '../core/cut-text.ts';
 import { asSafeMarkup, escapeHtml, markup, type SafeMarkup } from '../core/markup.ts';
-import { highlightCode } from '../ui/code-highlighter.ts';
-import { highlightLua } from '../ui/lua-highlighter.ts';
+import { fromMarkup } from '../ui/dom.ts';
 import { sanitizeHtml } from '../ui/sanitize.ts';
 import {
   CAUTIOUS_TOKENIZER,
@@ -14,22 +13,12 @@ import {
   UNREAD,
   withoutPictureData,
 } from './cautious-lexer.ts';
+import { colourCodeLater } from './code-colours.ts';
 
-/** Longer code keeps one colour. */
-const MAX_COLOURED_CODE_LENGTH = 12_000;
-/**
- * Once this much code of a text has colours, or they have made this much markup, the rest of its code keeps one colour.
- */
-const MAX_COLOURED = { code: 60_000, markup: 300_000 } as const;
-/** The highlighter's time grows with the square of the length of a line, a word or a gap. */
-const TOO_LONG_FOR_COLOURS = /^.{1000}|(?<!\w)\w{300}|(?<!\s)\s{300}/m;
 /** A long text is laid out in parts, each only while it is near the view. */
 const PART_LENGTH = 4_000;
 
 class TooLongForMarkdown extends Error {}
-
-/** The coloured code of the text that is being formatted. */
-let coloured = { code: 0, markup: 0 };
 
 const COMMON: MarkedExtension = {
   gfm: true,
@@ -52,8 +41,7 @@ const COMMON: MarkedExtension = {
   renderer: {
     code({ text, lang }: Tokens.Code): string {
       const language = lang?.match(/^\S+/)?.[0].toLowerCase() ?? '';
-      const code = colourCode(text, language) ?? escapeHtml(text);
-      return markup`<pre><code class="language-${escapeHtml(language)}">${code}</code></pre>`;
+      return markup`<pre><code class="language-${escapeHtml(language)}">${escapeHtml(text)}</code></pre>`;
     },
   },
 };
@@ -87,24 +75,6 @@ const reasoning = new Marked(COMMON, {
   },
 });
 
-function colourCode(code: string, language: string): SafeMarkup | null {
-  if (!language || code.length > MAX_COLOURED_CODE_LENGTH) return null;
-  if (coloured.code > MAX_COLOURED.code || coloured.markup > MAX_COLOURED.markup) return null;
-  const result = TOO_LONG_FOR_COLOURS.test(code) ? null : highlight(code, language);
-  if (result) coloured = { code: coloured.code + code.length, markup: coloured.markup + result.length };
-  return result;
-}
-
-function highlight(code: string, language: string): SafeMarkup | null {
-  if (language === 'lua' || language === 'luau') return highlightLua(code);
-  try {
-    return highlightCode(code, language);
-  } catch (error) {
-    console.warn('Code without colours:', error);
-    return null;
-  }
-}
-
 /** A chat is drawn anew at each prompt, from the same texts but for the last. */
 const formatted = new Map<string, SafeMarkup>();
 /** The most characters that are remembered, of texts and markup together. */
@@ -126,13 +96,19 @@ export function formatMessage(text: string): SafeMarkup {
   return result;
 }
 
+/** The formatted text, whose code takes its colours once it is on the page. */
+export function drawMessage(text: string, formatText = formatMessage): DocumentFragment {
+  const drawn = fromMarkup(formatText(text));
+  colourCodeLater(drawn);
+  return drawn;
+}
+
 /** Formats what the agent's model thinks, which is trusted less than what it says. */
 export function formatReasoning(text: string): SafeMarkup {
   return format(text, reasoning);
 }
 
 function format(text: string, markdown: Marked): SafeMarkup {
-  coloured = { code: 0, markup: 0 };
   try {
     const runs = readRuns(new CautiousLexer(markdown.defaults).lex(text), markdown);
     const parts = runs.map((run) => (run.isPlain ? formatPlainText(run.text) : sanitizeHtml(run.text)));
@@ -169,9 +145,8 @@ function readRuns(blocks: readonly Token[], markdown: Marked): Run[] {
   return runs;
 }
 
-/** The colours of code have a limit of their own. */
 function countElements(html: string): number {
-  return html.match(/<(?!span class="(?:hljs|lua)-)[a-z]/gi)?.length ?? 0;
+  return html.match(/<[a-z]/gi)?.length ?? 0;
 }
 
 /** Null when some of it is too long. */

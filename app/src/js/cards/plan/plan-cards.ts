@@ -11,8 +11,8 @@ import type {
 } from '../../core/records.ts';
 import { enhanceMessageLinks } from '../../timeline/list/links.ts';
 import { findTagged, messageList } from '../../timeline/list/message-list.ts';
-import { formatMessage } from '../../timeline/message-formatter.ts';
-import { type Child, el, fromMarkup } from '../../ui/dom.ts';
+import { drawMessage } from '../../timeline/message-formatter.ts';
+import { type Child, el } from '../../ui/dom.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { persistChatMutation, respondToPlanEnter } from './decisions.ts';
 import { EMPTY_PLAN } from './plan-review.ts';
@@ -59,7 +59,7 @@ function describeOutcome(status: PlanReviewItem['status']): { look: string; sign
 
 function createPlanText(hub: Hub, { planText }: PlanReviewItem): HTMLElement {
   const markdown = readTrimmedText(planText) ? planText : EMPTY_PLAN;
-  const plan = el('div', { class: 'plan-text md' }, fromMarkup(formatMessage(markdown)));
+  const plan = el('div', { class: 'plan-text md' }, drawMessage(markdown));
   enhanceMessageLinks(hub, plan);
   return plan;
 }

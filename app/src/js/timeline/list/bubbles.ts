@@ -2,10 +2,10 @@
 import type { Hub } from '../../core/hub.ts';
 import type { ImageAttachment, ReplyItem, UserItem } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
-import { el, fromMarkup } from '../../ui/dom.ts';
+import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { createSpeaker } from '../../ui/speak.ts';
-import { formatMessage } from '../message-formatter.ts';
+import { drawMessage } from '../message-formatter.ts';
 import { clearTrailingAssistantActionInfo, createReplyFooter, createUserFooter } from '../turns/footers.ts';
 import { findTimelineIndexById } from '../turns/turns.ts';
 import { isPlanModeStatus, shouldInsertTurnSeparatorBefore } from './item-rules.ts';
@@ -17,7 +17,7 @@ import { isImagePlaceholderText, normalizeRenderedUserContent } from './prompt-t
 const STREAMING_MS = 300;
 
 function createText(hub: Hub, className: string, text: string): HTMLElement {
-  const element = el('div', { class: `${className} md` }, fromMarkup(formatMessage(text)));
+  const element = el('div', { class: `${className} md` }, drawMessage(text));
   enhanceMessageLinks(hub, element);
   return element;
 }

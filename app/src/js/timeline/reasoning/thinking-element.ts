@@ -1,10 +1,10 @@
 import type { Hub } from '../../core/hub.ts';
 import type { ThinkingItem } from '../../core/records.ts';
-import { el, fromMarkup, setText } from '../../ui/dom.ts';
+import { el, setText } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { pinToEnd } from '../../ui/pin-to-end.ts';
 import { setRunningLabel } from '../../ui/running-label.ts';
-import { formatReasoning } from '../message-formatter.ts';
+import { drawMessage, formatReasoning } from '../message-formatter.ts';
 import { getThinkingPreviewText, getThinkingTitle, isThinkingItemCollapsed } from './thinking-items.ts';
 
 /** Scrolled this near to its end, a growing thought keeps showing its newest words. */
@@ -83,7 +83,7 @@ function syncParts(body: HTMLElement, item: ThinkingItem, growsUnseen: boolean):
     const waits = growsUnseen && !part.completed && part.text.length > MAX_UNSEEN_GROWTH;
     if (!waits && node.dataset.rawText !== part.text) {
       node.dataset.rawText = part.text;
-      node.replaceChildren(fromMarkup(formatReasoning(part.text)));
+      node.replaceChildren(drawMessage(part.text, formatReasoning));
       changed = true;
     }
   }
