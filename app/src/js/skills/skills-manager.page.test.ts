@@ -144,6 +144,21 @@ describe('sync', () => {
     },
   );
 
+  test('a change whose answer got lost isn’t taken for another device’s, whatever is sent after it', async () => {
+    const { manager, site } = await syncedLibrary('a');
+    site.writes = 'unanswered';
+    for (const looks of ['answered', 'missing'] as const) {
+      site.looks = looks;
+      manager.upsertSkill(testSkill('a', `Sent while the site’s copy is ${looks}`));
+      await manager.pushToSite();
+    }
+    [site.looks, site.writes] = ['answered', 'answered'];
+    await manager.pushToSite();
+    const last = testSkill('a', 'Sent while the site’s copy is missing');
+    expect([manager.userSkills, manager.setAside]).toMatchObject([[last], []]);
+    expect(site.docs.get(KEY)?.skills).toMatchObject([last]);
+  });
+
   test('a copy that the site restored from before, or lost, deletes nothing here', async () => {
     const { manager, site } = await syncedLibrary('a');
     site.docs.set(KEY, { updated_at: '2019', skills: [testSkill('old')] });

@@ -288,7 +288,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     this.keep({
       doc: hasOwnChanges ? this.stamped(doc) : known,
       atSite: outlineOf(site),
-      sent: null,
+      sent: [],
     });
     this.afterChange();
   }

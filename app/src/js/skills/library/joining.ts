@@ -27,8 +27,8 @@ export interface SetAsideSkill {
 export interface KnownCopies {
   /** The site's, when it was last heard of; null before the first time. */
   atSite: Outline | null;
-  /** A copy that was sent since and whose answer got lost: the site may have taken it or not. */
-  sent: Outline | null;
+  /** Copies that were sent since and whose answers got lost: the site may have taken each of them or not. */
+  sent: readonly Outline[];
 }
 
 const NOTHING: Outline = { updated_at: '', skills: {}, project_disabled: {} };
@@ -55,7 +55,7 @@ export function joinSiteCopy(
 ): { doc: SkillsDocument; setAside: SetAsideSkill[] } {
   // A copy older than the last one was restored there: what it lacks was deleted by nobody.
   const before = atSite && atSite.updated_at <= site.updated_at ? atSite : NOTHING;
-  const known = sent ? [before, sent] : [before];
+  const known = [before, ...sent];
   const [ownOutline, siteOutline] = [outlineOf(local), outlineOf(site)];
   /** Takes this device's value, unless the site's has been changed meanwhile. */
   const settle = <Value>(valueIn: (copy: Outline) => Value): Value =>
@@ -70,7 +70,7 @@ export function joinSiteCopy(
     const ownText = textIn(ownOutline);
     const differs = ownText !== textIn(siteOutline);
     // A new skill whose write got no answer may have arrived, and been deleted by another device.
-    const mayBeDeleted = !theirs && sent !== null && textIn(sent) === ownText;
+    const mayBeDeleted = !theirs && sent.some((copy) => textIn(copy) === ownText);
     const isOwnTaken = differs && settle(textIn) === ownText && !mayBeDeleted;
 
     const taken = isOwnTaken ? own : theirs;

@@ -48,7 +48,8 @@ function readMirror(storageKey: string): Mirror {
   return {
     doc,
     atSite: hasMetSite ? (readOutline(stored.at_site) ?? outlineFromEarlier(stored, doc)) : null,
-    sent: readOutline(stored?.sent),
+    // An earlier version remembered a single one.
+    sent: [stored?.sent].flat().flatMap((copy) => readOutline(copy) ?? []),
     setAside: readSetAside(stored?.set_aside),
     isKeyRefused: stored?.key_refused === true,
   };
@@ -63,7 +64,7 @@ function writeMirror(storageKey: string, { doc, atSite, sent, setAside, isKeyRef
     setJSON(storageKey, {
       ...doc,
       ...(atSite ? { at_site: atSite } : { never_synced: true }),
-      ...(sent && { sent }),
+      ...(sent.length > 0 && { sent }),
       ...(setAside.length > 0 && { set_aside: setAside }),
       ...(isKeyRefused && { key_refused: true }),
     });

@@ -10,6 +10,9 @@ import { normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
 import type { Mirror } from './mirror.ts';
 import { isSameOutline, outlineOf } from './outline.ts';
 
+/** Copies that are remembered while a broken edge neither shows the site's copy nor answers writes. */
+const MOST_SENT = 8;
+
 /** Makes one write of a burst of changes. */
 const WRITE_DELAY_MS = 800;
 
@@ -120,9 +123,9 @@ export class SiteSync {
     const { doc, atSite, sent } = this.library.mirror();
     if (!site) return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
     const found = outlineOf(site);
-    const hasMovedOn = ![atSite, sent].some((copy) => copy && isSameOutline(copy, found));
+    const hasMovedOn = ![atSite, ...sent].some((copy) => copy && isSameOutline(copy, found));
     if (hasMovedOn) this.library.joinRemote(site);
-    else this.library.keep({ atSite: found, sent: null });
+    else this.library.keep({ atSite: found, sent: [] });
     return this.library.mirror().doc.updated_at !== site.updated_at;
   }
 
@@ -133,7 +136,7 @@ export class SiteSync {
     const body = JSON.stringify(doc);
     if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
     // The site may take the document although its answer gets lost.
-    this.library.keep({ sent: outlineOf(doc) });
+    this.library.keep({ sent: [...sent, outlineOf(doc)].slice(-MOST_SENT) });
     const { revision } = this;
     const response = await this.library.request(body);
     const answer = readRecord(await response.text());
@@ -145,7 +148,7 @@ export class SiteSync {
     const canJoin = hasSeenCopy && readText(answer?.updated_at) > doc.updated_at;
     if (!isTaken && !canJoin) throw new Error(NOT_TAKEN);
     const echo = isTaken && Array.isArray(answer?.skills) ? normalizeDoc(answer) : doc;
-    if (isTaken) this.library.keep({ atSite: outlineOf(echo), sent: null });
+    if (isTaken) this.library.keep({ atSite: outlineOf(echo), sent: [] });
     // No copy was there, so that date has done its work.
     if (isTaken && doc.updated_at < own.updated_at) return this.write(isStale, true);
     // The echo lacks what was changed meanwhile, and a copy that came first must be joined.
