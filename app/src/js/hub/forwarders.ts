@@ -95,17 +95,11 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   addToTimeline(item, chat) {
     this.messageRenderer.addToTimeline(item, chat);
   },
-  addAssistantMessage(content) {
-    this.messageRenderer.addAssistantMessage(content);
-  },
   addEmitMessageToChat(content, chat) {
     this.messageRenderer.addEmitMessageToChat(content, chat);
   },
   addAgentTextMessage(content, chat) {
     this.messageRenderer.addAgentTextMessage(content, chat);
-  },
-  addErrorMessage(error) {
-    this.messageRenderer.addErrorMessage(error);
   },
   addErrorMessageToChat(error, chat, updateView, options) {
     this.messageRenderer.addErrorMessageToChat(error, chat, updateView, options);
@@ -238,9 +232,6 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   },
   renderProjectList() {
     this.projectManager.renderList();
-  },
-  findChatById(chatId) {
-    return this.projectManager.findChatById(chatId);
   },
   getEffectiveApiKey() {
     return this.projectManager.getEffectiveApiKey();

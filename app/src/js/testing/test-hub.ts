@@ -126,7 +126,6 @@ function createAnswers(hub: TestHub): Answers {
       isMovingFolder: unanswered,
       treeIsKnown: true,
       getActive: () => hub.projects.find(({ id }) => id === hub.activeProjectId) ?? hub.projects[0] ?? null,
-      findChatById: (chatId) => hub.store.getChatById(chatId),
       getEffectiveApiKey: () => hub.projectManager.getActive()?.apiKey || hub.apiKey,
     },
     chatManager: {
@@ -140,7 +139,6 @@ function createAnswers(hub: TestHub): Answers {
       addCompletedTurnActionCost: unanswered,
       getCurrentActionCostMeta: unanswered,
       createFallbackProcessingStatusElement: unanswered,
-      findTimelineIndexOfUserMessage: unanswered,
       updateCompactionProgressInChat: unanswered,
       finalizeCompactionInChat: () => false,
       upsertThinkingInChat: unanswered,
@@ -235,7 +233,6 @@ function createAnswers(hub: TestHub): Answers {
       hasUnconfirmedTurnEnd: () => false,
       resetStopStateForReconnect: unanswered,
       isAwaitingRuntime: unanswered,
-      sendContent: unanswered,
       sendContentToChat: unanswered,
       getExecutionSelection: unanswered,
     },

@@ -154,7 +154,7 @@ test('a rename ends with Enter or a click elsewhere, Escape cancels it, and a re
   if (field) field.value = 'Typed';
   // The chat's turn begins, and its row moves to the top.
   hub.startProcessingChat('b');
-  Object.assign(hub.findChatById('b') ?? {}, { updatedAt: 99 });
+  Object.assign(hub.store.getChatById('b') ?? {}, { updatedAt: 99 });
   hub.projectManager.renderList();
   expect(nameField()).toBe(field);
   expect(document.activeElement).toBe(field);
@@ -180,7 +180,7 @@ test('a deleted chat leaves behind which scripts it has changed', async () => {
     { ...edit, scriptPath: 'game.Shop' },
     { ...edit, scriptPath: '/Shop.luau', isFileSync: true },
   ];
-  Object.assign(hub.findChatById('a') ?? {}, { diffs });
+  Object.assign(hub.store.getChatById('a') ?? {}, { diffs });
   await hub.chatManager.delete('a', 'default');
   expect(hub.projects[0]?.changesOfDeletedChats).toEqual({ 'game.Shop': 5 });
 });

@@ -46,10 +46,6 @@ export class ProjectManager implements ProjectManagerApi {
     return project ? accountKeyOfProject(this.hub, project) : this.hub.apiKey;
   }
 
-  findChatById(chatId: string): Chat | null {
-    return this.hub.store.getChatById(chatId);
-  }
-
   // ---- the sidebar's list
 
   renderList(): void {

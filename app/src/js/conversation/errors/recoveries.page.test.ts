@@ -174,9 +174,9 @@ test('a retry runs on the model and the priority that the user has chosen since'
 
 test('the request that failed is sent again with its pictures, then the steer that was turned away, once', async () => {
   const images = [{ mime_type: 'image/png', data: 'iVBORw0KGgo=' }];
-  hub.messageSender.sendContent('zero');
+  hub.messageSender.sendContentToChat('zero', chat);
   finish();
-  hub.messageSender.sendContent('one', false, images);
+  hub.messageSender.sendContentToChat('one', chat, false, images);
   type('and a door');
   type('and a roof');
   failRoute();

@@ -64,16 +64,6 @@ export class MessageSender implements MessageSenderApi {
     return this.composer.isPreparingPrompt(chatId);
   }
 
-  sendContent(
-    content: string,
-    skipAddMessage = false,
-    images: ImageAttachment[] = [],
-    options: SendOptions = {},
-  ): boolean {
-    const chat = this.hub.store.getActiveChat();
-    return chat !== null && this.sendContentToChat(content, chat, skipAddMessage, images, options);
-  }
-
   sendContentToChat(
     content: string,
     chat: Chat,

@@ -82,7 +82,6 @@ export interface ProjectManagerApi {
   renderList(): void;
   getActive(): Project | null;
   getEffectiveApiKey(): string;
-  findChatById(chatId: string): Chat | null;
   getSortedChats(chats: Chat[]): Chat[];
   startPolling(): void;
 

@@ -69,12 +69,6 @@ export interface SteerRejection {
 export interface MessageSenderApi {
   /** True: a click on the send button, which is the stop button while a turn runs. */
   send(how?: boolean | { mode: SendMode }): void;
-  sendContent(
-    content: string,
-    skipAddMessage?: boolean,
-    images?: ImageAttachment[],
-    options?: SendOptions,
-  ): boolean;
   sendContentToChat(
     content: string,
     chat: Chat,

@@ -19,10 +19,8 @@ export interface HubForwarders
       | 'addTurnActionCost'
       | 'syncLatestTurnActionCost'
       | 'ensureTimelineForChat'
-      | 'addAssistantMessage'
       | 'addEmitMessageToChat'
       | 'addAgentTextMessage'
-      | 'addErrorMessage'
       | 'addErrorMessageToChat'
       | 'beginCompactionInChat'
       | 'updateCompactionProgressInChat'
@@ -30,7 +28,7 @@ export interface HubForwarders
     >,
     Pick<
       ProjectManagerApi,
-      'findChatById' | 'getEffectiveApiKey' | 'getSortedChats' | 'closeFolderApiKeyModal' | 'saveFolderApiKey'
+      'getEffectiveApiKey' | 'getSortedChats' | 'closeFolderApiKeyModal' | 'saveFolderApiKey'
     > {
   updateSendButton: MessageSenderApi['updateButton'];
   stopInference: MessageSenderApi['stopInference'];

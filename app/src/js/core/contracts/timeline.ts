@@ -42,17 +42,12 @@ export interface ThinkingUpdate {
 
 export interface MessageRendererApi {
   render(options?: RenderOptions): void;
-  ensureTimeline(): void;
   ensureTimelineForChat(chat: Chat): void;
   /** Null when there is no chat or a guard against duplicates dropped the item. */
   addToTimeline(item: NewTimelineItem, chat?: Chat | null): TimelineItem | null;
-  addAssistantMessage(content: string): void;
   addAgentTextMessage(content: string, chat: Chat): void;
   addEmitMessageToChat(content: unknown, chat: Chat): void;
-  addErrorMessage(error: string): void;
   addErrorMessageToChat(error: string, chat: Chat, updateView?: boolean, options?: ErrorCardOptions): void;
-  /** Index of the n-th `user` item of the active chat, from 0 and counting steers; -1 without one. */
-  findTimelineIndexOfUserMessage(n: number): number;
   beginCompactionInChat(chatId: string): void;
   updateCompactionProgressInChat(chatId: string, usage: ContextWindowUsage): boolean;
   /** A compaction whose turn failed or was stopped is not `completed`, and says so. */
@@ -74,7 +69,6 @@ export interface MessageRendererApi {
   enforceLiveMountedItemCap(): void;
   /** The live row of a running turn that has no other. */
   createFallbackProcessingStatusElement(chatId: string): HTMLElement;
-  removeThinkingBlockElement(itemId: string, chatId: string): void;
   /** Draws a prompt that has just been added and that started by itself. What is drawn stays as it is. */
   appendPromptElement(item: UserItem): void;
   appendRawHtmlElement(item: RawHtmlItem): void;

@@ -13,9 +13,6 @@ import { enhanceMessageLinks } from './links.ts';
 import { messageList } from './message-list.ts';
 import { isImagePlaceholderText, normalizeRenderedUserContent } from './prompt-text.ts';
 
-/** A new reply fades in for this long in the style sheet. */
-const STREAMING_MS = 300;
-
 function createText(hub: Hub, className: string, text: string): HTMLElement {
   const element = el('div', { class: `${className} md` }, drawMessage(text));
   enhanceMessageLinks(hub, element);
@@ -118,7 +115,7 @@ export function createTurnSeparatorElement(): HTMLElement {
 }
 
 /** A reply that arrives while its chat is on screen; it closes its turn until another one follows. */
-export function appendLiveReply(hub: Hub, item: ReplyItem, { fadeIn = false } = {}): void {
+export function appendLiveReply(hub: Hub, item: ReplyItem): void {
   const list = messageList();
   if (!list) return;
   const isStatus = item.type === 'assistant' && isPlanModeStatus(item.content);
@@ -129,12 +126,7 @@ export function appendLiveReply(hub: Hub, item: ReplyItem, { fadeIn = false } = 
     list.append(createTurnSeparatorElement());
   }
   if (!isStatus) clearTrailingAssistantActionInfo(hub, list);
-  const bubble = createReplyBubble(hub, item, { footer: true });
-  if (fadeIn) {
-    bubble.classList.add('streaming');
-    setTimeout(() => bubble.classList.remove('streaming'), STREAMING_MS);
-  }
-  list.append(bubble);
+  list.append(createReplyBubble(hub, item, { footer: true }));
   scrollChatMessagesToEnd();
   hub.messageRenderer.enforceLiveMountedItemCap();
 }

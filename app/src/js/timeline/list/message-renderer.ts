@@ -84,11 +84,6 @@ export class MessageRenderer implements MessageRendererApi {
 
   // ---- items
 
-  ensureTimeline(): void {
-    const chat = this.hub.store.getActiveChat();
-    if (chat) ensureTimelineForChat(chat);
-  }
-
   ensureTimelineForChat(chat: Chat): void {
     ensureTimelineForChat(chat);
   }
@@ -98,12 +93,6 @@ export class MessageRenderer implements MessageRendererApi {
     chat: Chat | null = this.hub.store.getActiveChat(),
   ): TimelineItem | null {
     return addToTimeline(this.hub, item, chat, this.lastTurnEnds.get(chat?.id ?? ''));
-  }
-
-  findTimelineIndexOfUserMessage(n: number): number {
-    let messages = 0;
-    const timeline = this.hub.store.getActiveChat()?.timeline ?? [];
-    return timeline.findIndex((item) => item.type === 'user' && messages++ === n);
   }
 
   // ---- replies and errors
@@ -116,16 +105,6 @@ export class MessageRenderer implements MessageRendererApi {
   addEmitMessageToChat(content: unknown, chat: Chat | null): void {
     const item = chat && addReply(this.hub, 'emit', readEmitText(content), chat);
     if (item && isOnScreen(this.hub, chat.id)) appendLiveReply(this.hub, item);
-  }
-
-  addAssistantMessage(content: string): void {
-    const chat = this.hub.store.getActiveChat();
-    const item = chat && addReply(this.hub, 'assistant', content, chat);
-    if (item) appendLiveReply(this.hub, item, { fadeIn: true });
-  }
-
-  addErrorMessage(error: string): void {
-    this.addErrorMessageToChat(error, this.hub.store.getActiveChat(), true);
   }
 
   addErrorMessageToChat(
@@ -165,10 +144,6 @@ export class MessageRenderer implements MessageRendererApi {
 
   hasStreamingThinking(chatId: string): boolean {
     return reasoning.hasStreamingThinking(this.hub, chatId);
-  }
-
-  removeThinkingBlockElement(itemId: string, chatId: string): void {
-    reasoning.removeThinkingBlock(this.hub, itemId, chatId);
   }
 
   createFallbackProcessingStatusElement(chatId: string): HTMLElement {

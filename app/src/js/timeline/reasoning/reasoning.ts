@@ -96,7 +96,7 @@ export function isStreaming(hub: Hub, chat: Chat, item: ThinkingItem): boolean {
   return itemsOfRunningTurn(chat.timeline ?? []).includes(item);
 }
 
-export function removeThinkingBlock(hub: Hub, itemId: string, chatId: string): void {
+function removeThinkingBlock(hub: Hub, itemId: string, chatId: string): void {
   const list = messageList();
   if (list && itemId && isOnScreen(hub, chatId)) findTagged(list, 'data-thinking-id', itemId)?.remove();
 }
