@@ -27,7 +27,6 @@ const STATES: [string, FeatureLook][] = [
   ['plan-wizard', plan],
   ['errors-claude', errorCards],
   ['settings-appearance', settings],
-  ['settings-alone', settings],
   ['mcp-preset', mcp],
   ['skills-new', skills],
   ['skills-update-busy', skills],

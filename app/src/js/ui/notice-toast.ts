@@ -13,11 +13,14 @@ export interface NoticeToast {
   onDismiss?: () => void;
 }
 
-/** Toasts stand below the title bar, the newest last. */
-function toastStack(): HTMLElement {
+/**
+ * Toasts stand below the title bar, the newest last. A screen reader reads out what comes into a region that it knows, so
+ * the page has the empty stack from the start.
+ */
+export function toastStack(): HTMLElement {
   const present = findById('toasts');
   if (present) return present;
-  const stack = el('div', { id: 'toasts', class: 'toasts' });
+  const stack = el('div', { id: 'toasts', class: 'toasts', attrs: { role: 'log' } });
   document.body.append(stack);
   return stack;
 }
@@ -36,10 +39,7 @@ export function showNoticeToast(notice: NoticeToast): HTMLElement {
 
   const toast = el(
     'div',
-    {
-      class: ['toast notice', notice.class ?? ''].join(' ').trim(),
-      attrs: { role: 'status', 'aria-live': 'polite' },
-    },
+    { class: ['toast notice', notice.class ?? ''].join(' ').trim() },
     el('span', { class: 'toast-icon' }, icon(notice.icon, { size: 18 })),
     el('span', { class: 'toast-title' }, notice.title),
     el('span', { class: 'toast-detail' }, notice.detail),

@@ -6,6 +6,7 @@ import { folderUrl, siteUrlFromConfig } from '../core/urls.ts';
 import { findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { findWrittenText, holdFocusInDialogs } from '../ui/modals.ts';
+import { toastStack } from '../ui/notice-toast.ts';
 import { dialogClosers, onClicks } from './bind.ts';
 import { wireCliUpdates } from './cli-updates.ts';
 
@@ -18,6 +19,7 @@ export function wireModals(hub: Hub): void {
   wireProjects(hub);
   wireBackdrops(hub);
   holdFocusInDialogs();
+  toastStack();
 }
 
 function wireSettings(hub: Hub): void {

@@ -54,7 +54,7 @@ function createToast(): InstallToast {
       hide();
     },
   });
-  const percent = el('span', { class: 'toast-percent' });
+  const percent = el('span', { class: 'toast-percent', attrs: { 'aria-live': 'off' } });
   const fill = el('i');
   const bar = el('div', {}, fill);
   element.querySelector('.toast-title')?.after(percent);

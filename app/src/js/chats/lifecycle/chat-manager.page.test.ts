@@ -148,7 +148,8 @@ test('a slow chat doesn’t take the place of one opened after it, and one that 
 });
 
 test('a rename ends with Enter or a click elsewhere, Escape cancels it, and a render leaves it alone', async () => {
-  hub.chatManager.startEditingName('b');
+  find('[data-chat-id="b"].chat-item').focus();
+  press('F2');
   const field = nameField();
   expect(document.activeElement).toBe(field);
   if (field) field.value = 'Typed';

@@ -56,7 +56,7 @@ function drawRow(
     {
       class: `side-row chat-item${isPinned ? ' chat-item--pinned' : ''}${state}`,
       tabIndex: 0,
-      attrs: { role: 'button', 'aria-label': label },
+      attrs: { role: 'button', 'aria-label': label, 'aria-keyshortcuts': 'F2' },
       dataset: { chatId, projectId },
     },
     content,

@@ -73,7 +73,12 @@ function renderProjectHeader({ projectId, name, isEdited }: ProjectHeaderView): 
     : el('span', { class: 'project-name', dir: 'auto' }, name);
   return el(
     'div',
-    { class: 'side-row project-header', tabIndex: 0, attrs: { role: 'button' } },
+    {
+      class: 'side-row project-header',
+      tabIndex: 0,
+      // Its content would name its buttons too.
+      attrs: { role: 'button', 'aria-label': name, 'aria-keyshortcuts': 'F2' },
+    },
     icon('folder', { class: 'project-closed-icon' }),
     icon('folder-open', { class: 'project-open-icon' }),
     title,

@@ -113,7 +113,9 @@ export class TreeInput {
       this.onNameKey(event, event.target);
       return;
     }
-    if (!(event.target instanceof HTMLElement) || (event.key !== 'Enter' && event.key !== ' ')) return;
+    if (!(event.target instanceof HTMLElement)) return;
+    if (event.key === 'F2' && event.target.matches('.chat-item, .project-header')) this.rename(event.target);
+    if (event.key !== 'Enter' && event.key !== ' ') return;
     // Enter and Space count on the row itself only: its buttons take the keys on their own.
     if (event.target.matches('.chat-item')) this.openChat(event.target);
     else if (event.target.matches('.project-header')) this.toggleProjectFromRow(folderOf(event.target));
@@ -164,10 +166,14 @@ export class TreeInput {
 
   private handleListDblClick(event: MouseEvent): void {
     const title = closestToTarget(event, '.chat-item-title, .project-name');
-    if (!title) return;
-    const chatId = title.closest<HTMLElement>('.chat-item')?.dataset.chatId;
+    if (title) this.rename(title);
+  }
+
+  /** Of the row that the element is, or stands in. */
+  private rename(element: HTMLElement): void {
+    const chatId = element.closest<HTMLElement>('.chat-item')?.dataset.chatId;
     if (chatId) this.hub.chatManager.startEditingName(chatId);
-    else this.hub.projectManager.startEditingName(folderOf(title));
+    else this.hub.projectManager.startEditingName(folderOf(element));
   }
 
   private bindFolderDragReorder(list: HTMLElement): SortableHandle {
