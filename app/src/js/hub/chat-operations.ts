@@ -3,17 +3,12 @@ import type { ChatOperations } from '../core/contracts/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { findProjectByChatId } from '../core/project-of-chat.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
+import { afterPaint } from '../ui/after-paint.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, findById } from '../ui/dom.ts';
 import { speak } from '../ui/speak.ts';
 
 const SYNC_REPLAY_LATEST_MS = 2000;
-
-/** A frame's callback runs before its paint, the timer after it. A hidden page has no frames. */
-function afterPaint(run: () => void): void {
-  if (document.hidden) setTimeout(run);
-  else requestAnimationFrame(() => setTimeout(run));
-}
 
 export const chatOperations: ChatOperations & ThisType<Hub> = {
   scheduleActiveChatRestore() {

@@ -3,6 +3,7 @@
  * elsewhere. They are most of the elements of a long reply, and change no height.
  */
 import type { SafeMarkup } from '../core/markup.ts';
+import { afterPaint } from '../ui/after-paint.ts';
 import { highlightCode } from '../ui/code-highlighter.ts';
 import { fromMarkup } from '../ui/dom.ts';
 import { highlightLua } from '../ui/lua-highlighter.ts';
@@ -64,7 +65,7 @@ function colourSlice(): void {
     colour(code);
     length += code.element.textContent.length;
   }
-  setTimeout(colourSlice);
+  afterPaint(colourSlice);
 }
 
 function colour({ element, coloured }: PlainCode): void {

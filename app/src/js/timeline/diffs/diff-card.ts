@@ -3,6 +3,7 @@ import { isRecord, readRecord, readText } from '../../core/outside-values.ts';
 import type { DiffLine } from '../../core/records.ts';
 import { getScriptIcon, inferScriptTypeFromPath } from '../../core/script-kinds.ts';
 import { truncateMiddle } from '../../core/text.ts';
+import { afterPaint } from '../../ui/after-paint.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { highlightLua } from '../../ui/lua-highlighter.ts';
@@ -201,13 +202,13 @@ function drawLines(body: HTMLElement, lines: readonly DiffLine[]): void {
   fillInSlices([...chunks.slice(0, 1), ...chunks.slice(1).slice(-1), ...chunks.slice(1, -1)]);
 }
 
-/** The lines of a long script would hold the page if they came all at once. */
+/** The lines of a long script would hold the page if they came all at once. The first are seen before the next are drawn. */
 function fillInSlices(chunks: readonly Chunk[]): void {
   for (const { element, lines, firstIndex } of chunks.slice(0, CHUNKS_IN_SLICE)) {
     element.append(...lines.map((line, index) => createLine(line, firstIndex + index)));
   }
   const later = chunks.slice(CHUNKS_IN_SLICE);
-  if (later.length > 0) setTimeout(() => fillInSlices(later));
+  if (later.length > 0) afterPaint(() => fillInSlices(later));
 }
 
 function createLine({ type, lineNum = 0, content = '' }: DiffLine, index: number): HTMLElement {

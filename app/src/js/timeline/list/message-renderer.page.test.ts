@@ -577,8 +577,7 @@ test('a list that draws to little fills the view', async () => {
   };
   chat.timeline?.push(...Array.from({ length: 60 }, (_, index) => row(index)));
   hub.renderMessages();
-  await frames(4);
-  expect(list.querySelectorAll('.user')).toHaveLength(20);
+  await vi.waitFor(() => expect(list.querySelectorAll('.user')).toHaveLength(20));
 });
 
 test('a long turn keeps 200 elements while its end is read, and none go above a reader', async () => {

@@ -5,6 +5,7 @@
 import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { TimelineItem } from '../../core/records.ts';
+import { afterPaint } from '../../ui/after-paint.ts';
 import {
   getChatMessagesScroller,
   isChatScrollPinnedToBottom,
@@ -187,7 +188,7 @@ export class TimelineWindow {
     this.isLoading = start > chunkStart;
     this.hub.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
     if (!this.isLoading) return;
-    setTimeout(() => {
+    afterPaint(() => {
       this.isLoading = false;
       const isCurrent = this.hub.store.get('activeChatId') === chat.id && this.start === start;
       if (isCurrent) this.loadSlice(chunkStart);
