@@ -7,7 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { asRecord, parseJson, readText } from '../../src/js/core/outside-values.ts';
 import { inOrder } from './in-order.ts';
-import { endProcess, identifyProcess } from './process-utils.ts';
+import { endProcess, identifyProcess, signalProcess } from './process-utils.ts';
 import { replaceFile } from './replace-file.ts';
 
 const END_POLL_MS = 50;
@@ -57,8 +57,8 @@ async function endNoted(note: Record<string, unknown>, graceMs: number): Promise
   };
   if (!(await runs())) return;
   console.log('Ending a process of an earlier run, PID:', pid);
-  await endProcess({ pid, kill: (signal) => process.kill(pid, signal) });
+  await endProcess({ pid, kill: () => signalProcess(pid, 'SIGTERM') });
   if (await endsWithin(graceMs)) return;
-  process.kill(pid, 'SIGKILL');
+  signalProcess(pid, 'SIGKILL');
   await endsWithin(KILL_LIMIT_MS);
 }

@@ -46,7 +46,7 @@ export async function handleExistingInstance(
   if (await waitForPortRelease(port, pid, limitsMs.terminated)) return true;
   // On Windows the first end was already a forced one.
   if (process.platform !== 'win32') {
-    signal(pid, 'SIGKILL');
+    signalProcess(pid, 'SIGKILL');
     if (await waitForPortRelease(port, pid, limitsMs.killed)) return true;
   }
   showPortTaken(port, dialog);
@@ -102,7 +102,7 @@ function readPid(text = ''): number | null {
 
 /** Whether the request to end was accepted, not whether the process has ended. */
 export async function killProcessByPid(pid: number): Promise<boolean> {
-  if (process.platform !== 'win32') return signal(pid, 'SIGTERM');
+  if (process.platform !== 'win32') return signalProcess(pid, 'SIGTERM');
   try {
     await runFile('taskkill', ['/F', '/PID', String(pid)], { windowsHide: true });
     return true;
@@ -111,7 +111,8 @@ export async function killProcessByPid(pid: number): Promise<boolean> {
   }
 }
 
-function signal(pid: number, name: NodeJS.Signals): boolean {
+/** False when there is no such process any more, or it is another user's. */
+export function signalProcess(pid: number, name: NodeJS.Signals): boolean {
   try {
     return process.kill(pid, name);
   } catch {
@@ -176,7 +177,7 @@ export function endProcessNow(child: ChildProcess): void {
 export function killProcessTree(child: ChildProcess): void {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') endProcessNow(child);
-  else signal(-child.pid, 'SIGKILL');
+  else signalProcess(-child.pid, 'SIGKILL');
 }
 
 function treeKillArgs({ pid }: Pick<ChildProcess, 'pid'>): string[] {
