@@ -36,6 +36,8 @@ function commandsToOffer(text: string): SlashCommand[] {
   );
 }
 
+const itemId = ({ id }: SlashCommand) => `slash-command-${id}`;
+
 const editor = () => byId('input-message', HTMLTextAreaElement);
 
 /** The menu above the composer that completes a command while it is typed. */
@@ -112,6 +114,10 @@ export class SlashCommandManager implements SlashCommandManagerApi {
     menu?.replaceChildren(
       ...this.suggestions.map((suggestion, index) => this.drawItem(suggestion, index === this.activeIndex)),
     );
+    const active = this.suggestions[this.activeIndex];
+    // The keyboard stays in the editor, so a screen reader learns of the menu from there.
+    if (active) editor().setAttribute('aria-activedescendant', itemId(active));
+    else editor().removeAttribute('aria-activedescendant');
   }
 
   private drawItem(suggestion: SlashCommand, isActive: boolean): HTMLElement {
@@ -119,6 +125,7 @@ export class SlashCommandManager implements SlashCommandManagerApi {
     return el(
       'button',
       {
+        id: itemId(suggestion),
         type: 'button',
         class: `menu-item slash-command-item${isActive ? ' active' : ''}`,
         tabIndex: -1,

@@ -120,6 +120,9 @@ describe('slash menu', () => {
     expect([editor().value, shows, send.mock.calls.length, stopInference.mock.calls.length]).toEqual(
       expected,
     );
+    // A screen reader follows the editor, which names the entry that Enter would take.
+    const named = document.getElementById(editor().getAttribute('aria-activedescendant') ?? '');
+    expect(named?.getAttribute('aria-selected') === 'true').toBe(shows);
   });
 
   test('a click completes the command, in the draft too', async () => {
