@@ -270,6 +270,13 @@ test.each(['claude', 'codex'])(
   },
 );
 
+test('a half-written answer of one’s own is kept with its question', () => {
+  const item = store(oneQuestion('first'));
+  choose(options.length);
+  typeOther('Half an ans');
+  expect(item).toMatchObject({ draft: { first: { other: 'Half an ans' } } });
+});
+
 test('answers that a lost connection took along go out as prompts, and those that were taken up stay', async () => {
   for (const id of ['taken up', 'lost']) {
     store(oneQuestion(id));
