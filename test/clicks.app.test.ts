@@ -1,6 +1,7 @@
 /** A user who clicks twice where once would do. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
+import { openMcp, pasteServers } from './mcp-steps.ts';
 import { say } from './turn-steps.ts';
 
 const PIXEL =
@@ -59,4 +60,78 @@ test('a double click on “New chat” makes one chat, ready for its first promp
   await run.page.keyboard.type('A whole first prompt');
   expect(await draft()).toBe('A whole first prompt');
   expect(await chats()).toBe(Number(before) + 1);
+});
+
+test('a chat that is opened by its tab shows in place of the settings, also by keyboard', async () => {
+  await run.newChat();
+  await run.click('#btn-settings');
+  await run.page.focus('.tab.active');
+  await run.page.keyboard.press('Enter');
+  await run.page.waitForSelector('#settings-modal', { hidden: true });
+});
+
+/** What the user has before him, once nothing changes any more. */
+const STILL_STATE = `(async () => {
+  const name = (element) =>
+    element === document.body ? 'nothing' : element.id || element.ariaLabel || element.dataset.control || element.textContent.trim();
+  const read = () => JSON.stringify([
+    name(document.activeElement),
+    app.projects.map(({ chats }) => chats.length),
+    [...document.querySelectorAll('button, input, textarea, [aria-modal], [role="menu"]')]
+      .filter((element) => element.checkVisibility({ visibilityProperty: true }))
+      .map((element) => name(element) + (element.value ?? '')),
+  ]);
+  for (let before = '', now = read(); ; before = now, now = read()) {
+    if (before === now) return now;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+})()`;
+
+const section = (name: string) => ['#btn-settings', `[data-settings-section="${name}"]`];
+const MENU = ['.project-menu-btn'];
+
+/** The steps to a place, and controls there that a click puts something else in the place of. */
+const PLACES: [string[], string[]][] = [
+  [MENU, ['rename', 'set-api-key', 'set-custom-prompt'].map((action) => `[data-action="${action}"]`)],
+  [section('skills'), ['new', 'link', 'import', 'edit:layout'].map((name) => `[data-control="${name}"]`)],
+  [section('mcp'), ['add', 'edit:docs', 'edit:tools'].map((name) => `#mcp-panel [data-control="${name}"]`)],
+  [[...section('mcp'), '#mcp-panel [data-control="add"]'], ['.mcp-editor .link-btn']],
+  [section('general'), ['#btn-close-settings', '#btn-cancel-settings', '#btn-settings']],
+  [[...section('general'), '#btn-return-login-screen'], ['#btn-leave-setup']],
+  [['#composer-model-trigger', '[data-ai-mode="subscription"]'], ['[data-ai-mode="credits"]']],
+  [[], ['#composer-model-trigger', '#composer-extras-trigger', '#btn-new-chat', '.message-edit-btn']],
+];
+
+test('a double click leaves the user where a single one does, with the focus in the same place', async () => {
+  const { page } = run;
+  await page.setViewport({ width: 800, height: 600 });
+  await page.evaluate(
+    `app.skillsManager.upsertSkill({ name: 'Layout', description: 'Ours', files: { 'SKILL.md': 'Use grids.' } })`,
+  );
+  await run.ask('a prompt to edit');
+  await run.waitForTurn('over');
+  const chatId = await page.evaluate('app.activeChat.id');
+  await openMcp(run);
+  await pasteServers(run, { docs: { url: 'https://docs.example/mcp' }, tools: { command: 'npx' } });
+
+  async function clickIn(steps: string[], control: string, count: number): Promise<unknown> {
+    await page.keyboard.press('Escape');
+    await page.evaluate(`app.closeSettings(); app.setActiveChat('${chatId}')`);
+    await page.evaluate(STILL_STATE);
+    for (const step of steps) {
+      await page.waitForSelector(step);
+      await page.evaluate(`document.querySelector('${step}').click()`);
+    }
+    await page.evaluate(STILL_STATE);
+    await page.waitForSelector(control, { visible: true });
+    await page.click(control, { count });
+    return page.evaluate(STILL_STATE);
+  }
+
+  for (const [steps, controls] of PLACES) {
+    for (const control of controls) {
+      const single = await clickIn(steps, control, 1);
+      expect(await clickIn(steps, control, 2), control).toBe(single);
+    }
+  }
 });

@@ -117,3 +117,17 @@ test.each([
   await run.page.waitForSelector(screen, { visible: true });
   await run.reload();
 });
+
+test.each([
+  [CLAUDE, 'claude-session', '.claude-fresh-session-btn'],
+  [CLAUDE, 'claude-login', '.use-credits-btn'],
+  [CODEX, 'loop', '.retry-degeneration-btn'],
+] as const)(
+  'on %o, %s: who presses %s by keyboard can write on at once',
+  async (selection, mishap, button) => {
+    await playError(run, selection, mishap);
+    await run.page.focus(`${button}:enabled`);
+    await run.page.keyboard.press('Enter');
+    await run.page.waitForSelector('#input-message:focus');
+  },
+);

@@ -34,8 +34,7 @@ export function button(
       // Unlike a disabled one, a busy button keeps the focus.
       attrs: { 'aria-label': name, 'aria-disabled': busy || null },
       dataset: { control },
-      // Most of these move the rows, so a double click's second half would press what has slid under the pointer.
-      on: { click: ({ currentTarget, detail }) => busy || detail > 1 || act(currentTarget) },
+      on: { click: ({ currentTarget }) => busy || act(currentTarget) },
     },
     busy && el('span', { class: 'spin' }),
     label,

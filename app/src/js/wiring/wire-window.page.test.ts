@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { byId, el } from '../ui/dom.ts';
 import { wireWindow } from './wire-window.ts';
 
@@ -28,4 +28,16 @@ test('the press that activates the window can select text; any other return lead
   byId('input-message').blur();
   comeBack();
   expect(document.activeElement).toBe(byId('input-message'));
+});
+
+test.each([
+  ['goes', (button: HTMLElement) => button.remove()],
+  ['is disabled', (button: HTMLElement) => button.toggleAttribute('disabled')],
+  ['is hidden', (button: HTMLElement) => button.toggleAttribute('hidden')],
+])('a button that %s by being pressed leaves the keyboard to the composer', async (_, lose) => {
+  const button = el('button');
+  document.body.append(el('div', { id: 'chat-view' }, button, el('textarea', { id: 'input-message' })));
+  button.focus();
+  lose(button);
+  await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));
 });

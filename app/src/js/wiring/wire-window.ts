@@ -1,5 +1,6 @@
 import { shellBridge } from '../core/platform.ts';
 import { findById } from '../ui/dom.ts';
+import { isFocusableVisible } from '../ui/modals.ts';
 import { isShown } from '../ui/screens.ts';
 
 /** A user who comes back to the window can type at once, unless the keyboard serves something else. */
@@ -9,7 +10,18 @@ function focusComposer(): void {
   findById('input-message')?.focus();
 }
 
+/** A button that goes, or is disabled, by being pressed leaves the keyboard to nobody. */
+function onFocusLost({ target, relatedTarget }: FocusEvent): void {
+  if (relatedTarget || !document.hasFocus()) return;
+  // By then a redrawn list has given the focus to the button's successor.
+  setTimeout(() => {
+    const isLost = document.activeElement === document.body;
+    if (isLost && target instanceof Element && !isFocusableVisible(target)) focusComposer();
+  });
+}
+
 export function wireWindow(): void {
+  document.addEventListener('focusout', onFocusLost);
   let isPressed = false;
   let isBack = false;
 

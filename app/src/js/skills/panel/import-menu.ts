@@ -20,7 +20,7 @@ function place(menu: HTMLElement, anchor: DOMRect): void {
   menu.style.left = `${Math.max(anchor.right - WIDTH_PX, WINDOW_MARGIN_PX)}px`;
 }
 
-export function openImportMenu(anchor: HTMLElement, items: readonly ImportMenuItem[]): void {
+export function openImportMenu(anchor: HTMLButtonElement, items: readonly ImportMenuItem[]): void {
   const buttons = items.map((item) => {
     function click(): void {
       menu.hidePopover();
@@ -58,6 +58,9 @@ export function openImportMenu(anchor: HTMLElement, items: readonly ImportMenuIt
   // With `autofocus` the popover gives the focus back when it closes.
   buttons[0]?.setAttribute('autofocus', '');
   (anchor.closest('.settings-panel') ?? document.body).append(menu);
+  // As its opener the button doesn't count as beside it: the second press of a double click would close the menu.
+  anchor.popoverTargetElement = menu;
+  anchor.popoverTargetAction = 'show';
   menu.showPopover();
   place(menu, anchor.getBoundingClientRect());
 }

@@ -209,7 +209,7 @@ export class SkillsSettingsPanel {
 
   // ---- files
 
-  private openImportMenu(anchor: HTMLElement): void {
+  private openImportMenu(anchor: HTMLButtonElement): void {
     openImportMenu(anchor, [
       { icon: 'folder', label: 'Skill folder…', choose: () => this.folderPicker.click() },
       { icon: 'file-text', label: '.zip or SKILL.md file…', choose: () => this.filePicker.click() },
