@@ -22,7 +22,13 @@ beforeAll(async () => {
 
 afterAll(() => run?.close());
 
-test('a new row of a chat leaves the styles of all others alone', async () => {
-  const { restyled } = await watchWork(run.page, `app.showApiKeyReminder()`);
+test.each([
+  ['a new row', 'app.showApiKeyReminder()'],
+  [
+    'a draft that gets higher',
+    `document.querySelector('#input-message').focus(); document.execCommand('insertText', false, '\\n\\n')`,
+  ],
+])('%s leaves the styles of the chat alone', async (_, script) => {
+  const { restyled } = await watchWork(run.page, script);
   expect(restyled).toBeLessThan(EXCHANGES);
 });

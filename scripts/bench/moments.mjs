@@ -62,6 +62,7 @@ const PREPARE = `(() => {
     'open the settings over a long reply': { async before() { await open(exchange(reply('b'))); }, press: () => click('#btn-settings'), after: () => click('#btn-cancel-settings') },
     'close the settings over a long reply': { async before() { await open(exchange(reply('b'))); click('#btn-settings'); }, press: () => click('#btn-cancel-settings') },
     'open a short chat': { async before() { this.id = await open(exchanges(12)); await open([]); }, press() { app.setActiveChat(this.id); } },
+    'switch tabs': { async before() { await open(exchanges(12)); await open(exchanges(12)); }, press: () => click('.tab:has(+ .active)') },
     'load earlier messages': { async before() { await open(exchanges(200)); }, press: () => { document.querySelector('#chat-messages-scroll').scrollTop = 0; } },
     'type while a turn streams': { async before() { await open(exchanges(12)); startTurn(); }, press() {
       const input = document.querySelector('#input-message'); input.focus(); document.execCommand('insertText', false, 'a');

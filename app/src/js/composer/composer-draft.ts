@@ -25,7 +25,6 @@ export function writeDraft(hub: Hub, chatId: string, { text, images }: ComposerD
   const input = findInput(hub, chatId);
   if (!input) return;
   input.value = text;
-  hub.autoResizeTextarea(input);
   hub.renderComposerImagePreview();
   hub.updateSendButton();
 }

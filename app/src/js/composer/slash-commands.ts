@@ -102,7 +102,6 @@ export class SlashCommandManager implements SlashCommandManagerApi {
     const input = editor();
     input.value = input.value.replace(TOKEN, command);
     hub.stashPromptDraft(hub.activeChat?.id, input.value);
-    hub.autoResizeTextarea(input);
     hub.updateSendButton();
     this.hide();
     input.focus();

@@ -44,9 +44,6 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
     this.composerDropdowns.toggleAutoPlaytest();
   },
 
-  updateChatFloatingComposerClearance() {
-    this.sidebar.updateChatFloatingComposerClearance();
-  },
   navigateChat(direction) {
     this.sidebar.navigateChat(direction);
   },

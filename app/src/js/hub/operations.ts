@@ -9,7 +9,6 @@ import { wsUrlToHttpOrigin } from '../core/urls.ts';
 import * as catalog from '../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { MANAGED_TURN_COST, turnCostOf } from '../models/turn-cost-meta.ts';
-import { autoResizeTextarea } from '../ui/auto-resize.ts';
 import { findById } from '../ui/dom.ts';
 
 /** Toggles that are on until the user turns them off. */
@@ -246,10 +245,6 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   },
   getLocalServerBaseUrl() {
     return wsUrlToHttpOrigin(this.wsUrl);
-  },
-  autoResizeTextarea(textarea) {
-    autoResizeTextarea(textarea);
-    this.updateChatFloatingComposerClearance();
   },
   beginTurnActionCost(chatId, useQuorvexCredits) {
     this.statusManager.beginTurnActionCost(chatId, this.actionsRemaining, turnCostOf(useQuorvexCredits));

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { autoResizeTextarea } from './auto-resize.ts';
 import {
   isChatScrollPinnedToBottom,
   keepChatAtEnd,
@@ -94,26 +93,4 @@ test('one forced call among several forces the one write of the frame', async ()
   await nextFrame();
   expect(write).toHaveBeenCalledOnce();
   expect(distance()).toBe(0);
-});
-
-test('a text input grows with its content, then scrolls', () => {
-  const input = el('textarea', { rows: 1, style: { padding: '0', font: '12px/16px monospace' } });
-  document.body.append(input);
-  autoResizeTextarea(input);
-  expect(input.style).toMatchObject({ height: '24px', overflowY: 'hidden' });
-  input.value = 'a\n'.repeat(40);
-  autoResizeTextarea(input);
-  expect(input.style).toMatchObject({ height: '200px', overflowY: 'auto' });
-});
-
-test('a text input shows all its lines when its place gets narrower', async () => {
-  const font = { padding: '0', border: '0', width: '100%', font: '12px/16px monospace' };
-  const input = el('textarea', { rows: 1, value: 'word '.repeat(20), style: font });
-  const place = el('div', { style: { width: '400px' } }, input);
-  document.body.append(place);
-  autoResizeTextarea(input);
-  const before = input.clientHeight;
-  place.style.width = '200px';
-  await expect.poll(() => input.clientHeight).toBeGreaterThan(before);
-  expect(input.scrollHeight).toBe(input.clientHeight);
 });

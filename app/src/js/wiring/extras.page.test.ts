@@ -38,6 +38,23 @@ beforeEach(async () => {
   vi.clearAllMocks();
 });
 
+test('the text field shows a short draft whole, also when its place gets narrower, and scrolls a long one', () => {
+  const input = editor();
+  const isWhole = () => input.scrollHeight === input.clientHeight;
+  const heightOf = (text: string, width = '') => {
+    input.value = text;
+    input.style.width = width;
+    return input.clientHeight;
+  };
+  const short = 'word '.repeat(40);
+  const [oneLine, wide, narrow] = [heightOf(''), heightOf(short), heightOf(short, '400px')];
+  expect(isWhole()).toBe(true);
+  expect(wide).toBeGreaterThan(oneLine);
+  expect(narrow).toBeGreaterThan(wide);
+  expect(heightOf('line\n'.repeat(40))).toBe(200);
+  expect(isWhole()).toBe(false);
+});
+
 describe('extras panel', () => {
   const open = () => userEvent.click(byId('composer-extras-trigger'));
   const isOpen = () => !byId('composer-extras-panel').hidden;

@@ -45,7 +45,6 @@ function wireInput(hub: Hub): void {
   const input = byId('input-message', HTMLTextAreaElement);
   input.addEventListener('input', () => {
     hub.stashPromptDraft(hub.activeChat?.id, input.value);
-    hub.autoResizeTextarea(input);
     hub.slashCommandManager.updateForInput(input.value);
     hub.messageSender.updateButton();
   });

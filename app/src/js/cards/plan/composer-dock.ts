@@ -142,10 +142,7 @@ export class ComposerDock {
       part.classList.toggle('hidden-by-plan-mode', panel !== null);
     }
     const input = byId('input-message', HTMLTextAreaElement);
-    // The field couldn't be measured while it was hidden.
-    if (!panel) this.hub.autoResizeTextarea(input);
     // The panel, not one of its buttons: a key that was meant for the prompt must decide nothing.
     if (takesKeyboard) (element ?? input).focus({ preventScroll: true });
-    this.hub.updateChatFloatingComposerClearance();
   }
 }

@@ -1,6 +1,5 @@
 /** One question of the wizard. A choice changes the panel in place; another question gets another panel. */
 import type { PlanQuestion, PlanQuestionOption } from '../../core/records.ts';
-import { autoResizeTextarea } from '../../ui/auto-resize.ts';
 import { el } from '../../ui/dom.ts';
 import {
   createIndicator,
@@ -48,7 +47,7 @@ export function renderComposerWizard(
   cancel.title = 'Cancel';
   cancel.setAttribute('aria-label', 'Cancel');
   const otherField = el('textarea', {
-    class: 'input qw-other',
+    class: 'input qw-other grows-with-text',
     rows: 1,
     placeholder: 'Type your answer...',
     value: draft.other,
@@ -57,7 +56,6 @@ export function renderComposerWizard(
       input() {
         draft.other = otherField.value;
         actions.changed();
-        autoResizeTextarea(otherField);
         refresh();
       },
     },
@@ -69,9 +67,7 @@ export function renderComposerWizard(
       choose(draft, value, question.multiSelect);
       actions.changed();
       refresh();
-      if (option !== OTHER_OPTION || otherField.hidden) return;
-      autoResizeTextarea(otherField);
-      otherField.focus();
+      if (option === OTHER_OPTION && !otherField.hidden) otherField.focus();
     };
     const button = el(
       'button',
@@ -98,7 +94,6 @@ export function renderComposerWizard(
     forward.disabled = !isAnswerable(draft);
   }
   refresh();
-  if (!otherField.hidden) autoResizeTextarea(otherField);
 
   return el(
     'section',

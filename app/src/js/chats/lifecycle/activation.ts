@@ -76,9 +76,7 @@ export class ChatActivation {
   /** The open chat is gone: the composer is emptied with it. */
   close(): void {
     const { hub } = this;
-    const input = messageInput();
-    input.value = '';
-    hub.autoResizeTextarea(input);
+    messageInput().value = '';
     remove(KEYS.activeChat);
     hub.activeChat = null;
     hub.renderMessages();
@@ -197,7 +195,6 @@ export class ChatActivation {
     const { hub } = this;
     const input = messageInput();
     input.value = hub.getRestorablePromptDraft(chat.id);
-    hub.autoResizeTextarea(input);
     hub.slashCommandManager.updateForInput(input.value);
     hub.renderComposerImagePreview();
     hub.renderComposerContextUsage(chat);

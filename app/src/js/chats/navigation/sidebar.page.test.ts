@@ -41,15 +41,14 @@ test('a narrow window collapses the sidebar until the user has chosen', () => {
 });
 
 test('the chat keeps as much room free as the composer takes', async () => {
-  const sidebar = new Sidebar(hub);
+  new Sidebar(hub).setupChatFloatingComposerClearanceSync();
   for (const [height, clearance] of [
     ['40px', '96px'],
     ['130.2px', '131px'],
   ] as const) {
     byId('chat-main-column').style.height = height;
-    sidebar.updateChatFloatingComposerClearance();
-    await new Promise(requestAnimationFrame);
-    expect(byId('chat-view').style.getPropertyValue('--chat-floating-composer-clearance')).toBe(clearance);
+    const read = () => byId('chat-view').style.getPropertyValue('--chat-floating-composer-clearance');
+    await expect.poll(read).toBe(clearance);
   }
 });
 

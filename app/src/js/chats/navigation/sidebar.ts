@@ -7,6 +7,7 @@ import { prefersReducedMotion } from '../../ui/reduced-motion.ts';
 
 const NARROW_WINDOW = '(max-width: 700px)';
 const MIN_COMPOSER_CLEARANCE_PX = 96;
+const CLEARANCE = '--chat-floating-composer-clearance';
 
 /**
  * The entry beside the active one, or undefined at the end of the list. Without an active entry the walk begins at the
@@ -27,7 +28,6 @@ export class Sidebar implements SidebarApi {
   private readonly narrowWindow = matchMedia(NARROW_WINDOW);
   private hasUserSidebarPreference: boolean;
   private chatFloatingClearanceObserver: ResizeObserver | null = null;
-  private pendingChatFloatingClearanceFrame: number | null = null;
 
   constructor(private readonly hub: Hub) {
     const stored = getRaw(KEYS.sidebarCollapsed);
@@ -73,27 +73,19 @@ export class Sidebar implements SidebarApi {
   setupChatFloatingComposerClearanceSync(): void {
     const column = findById('chat-main-column');
     if (!column) return;
-    const update = () => this.updateChatFloatingComposerClearance();
     this.chatFloatingClearanceObserver?.disconnect();
-    this.chatFloatingClearanceObserver = new ResizeObserver(update);
+    // It tells of a new height before the next picture, which then shows composer and chat in their new places.
+    this.chatFloatingClearanceObserver = new ResizeObserver(() => this.updateChatFloatingComposerClearance());
     this.chatFloatingClearanceObserver.observe(column);
-    window.addEventListener('resize', update);
-    update();
   }
 
-  updateChatFloatingComposerClearance(): void {
-    if (this.pendingChatFloatingClearanceFrame !== null) {
-      cancelAnimationFrame(this.pendingChatFloatingClearanceFrame);
-    }
-    this.pendingChatFloatingClearanceFrame = requestAnimationFrame(() => {
-      this.pendingChatFloatingClearanceFrame = null;
-      const height = findById('chat-main-column')?.getBoundingClientRect().height;
-      if (height === undefined) return;
-      const clearance = Math.max(MIN_COMPOSER_CLEARANCE_PX, Math.ceil(height));
-      keepChatAtEnd(() => {
-        findById('chat-view')?.style.setProperty('--chat-floating-composer-clearance', `${clearance}px`);
-      });
-    });
+  private updateChatFloatingComposerClearance(): void {
+    const height = findById('chat-main-column')?.getBoundingClientRect().height;
+    const style = findById('chat-view')?.style;
+    if (height === undefined || !style) return;
+    const clearance = `${Math.max(MIN_COMPOSER_CLEARANCE_PX, Math.ceil(height))}px`;
+    if (clearance === style.getPropertyValue(CLEARANCE)) return;
+    keepChatAtEnd(() => style.setProperty(CLEARANCE, clearance));
   }
 
   /** Opens the chat above or below the active one, closed folders and hidden pages included. */

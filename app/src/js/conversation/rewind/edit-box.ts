@@ -1,6 +1,5 @@
 /** The field that stands in place of a message while it is edited. It is made once and outlives the list's redraws. */
 import { messageList } from '../../timeline/list/message-list.ts';
-import { autoResizeTextarea } from '../../ui/auto-resize.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
@@ -23,10 +22,12 @@ export class EditBox {
   private readonly actions: HTMLElement;
   private readonly container: HTMLElement;
   private openedAt = 0;
+  /** The field's, as it was when the user last typed. */
+  private height = 0;
 
   constructor(private readonly options: EditBoxOptions) {
     this.textarea = el('textarea', {
-      class: 'message-edit-textarea',
+      class: 'message-edit-textarea grows-with-text',
       rows: 1,
       value: options.text,
       attrs: { 'aria-label': 'Edit message' },
@@ -51,7 +52,6 @@ export class EditBox {
     if (!message) return;
     message.classList.add('editing');
     message.querySelector('.message-wrapper')?.append(this.container);
-    autoResizeTextarea(this.textarea);
     if (focused instanceof HTMLElement && this.container.contains(focused)) {
       focused.focus({ preventScroll: true });
     }
@@ -60,6 +60,7 @@ export class EditBox {
   focus(): void {
     const { textarea } = this;
     this.openedAt = Date.now();
+    this.height = textarea.offsetHeight;
     textarea.focus({ preventScroll: true });
     textarea.setSelectionRange(textarea.value.length, textarea.value.length);
     scrollChatMessagesToEnd({ force: true });
@@ -73,11 +74,11 @@ export class EditBox {
   }
 
   private onInput(): void {
-    const height = this.textarea.offsetHeight;
-    autoResizeTextarea(this.textarea);
+    const { value, offsetHeight } = this.textarea;
     // The edited message is the chat's last, and would grow in under the composer.
-    if (this.textarea.offsetHeight > height) scrollChatMessagesToEnd({ force: true });
-    this.options.change(this.textarea.value);
+    if (offsetHeight > this.height) scrollChatMessagesToEnd({ force: true });
+    this.height = offsetHeight;
+    this.options.change(value);
   }
 
   private onKey(event: KeyboardEvent): void {

@@ -79,7 +79,6 @@ export class ComposerSend {
     hub.slashCommandManager.hide();
     hub.clearComposerImages(chat.id);
     this.clearPromptDraft(chat.id);
-    hub.autoResizeTextarea(input);
     hub.updateSendButton();
   }
 

@@ -151,7 +151,6 @@ export interface ChatManagerApi {
 export interface SidebarApi {
   bindSidebarAutoCollapse(): void;
   setupChatFloatingComposerClearanceSync(): void;
-  updateChatFloatingComposerClearance(): void;
   applySidebarState(): void;
   toggleSidebar(): void;
   navigateChat(direction: -1 | 1): void;

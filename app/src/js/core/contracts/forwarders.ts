@@ -13,7 +13,7 @@ export interface HubForwarders
     Omit<ComposerDropdownsApi, 'openComposerDropdown' | 'focusComposerDropdownItem'>,
     ModalsApi,
     ImagePreviewApi,
-    Pick<SidebarApi, 'updateChatFloatingComposerClearance' | 'navigateChat' | 'toggleSidebar'>,
+    Pick<SidebarApi, 'navigateChat' | 'toggleSidebar'>,
     Pick<
       MessageRendererApi,
       | 'addTurnActionCost'

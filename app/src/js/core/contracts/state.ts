@@ -141,7 +141,6 @@ export interface HubOperations {
   saveChats(): void;
   /** The helper's bare HTTP origin; empty when its address is unknown. */
   getLocalServerBaseUrl(): string;
-  autoResizeTextarea(textarea: HTMLTextAreaElement): void;
   beginTurnActionCost(chatId: string, useQuorvexCredits: boolean): void;
   ensureManagedTurnActionCostMeta(chatId: string): void;
 }
