@@ -1,6 +1,6 @@
 /** The files that the installers ship, from the entry that Electron loads. */
 import { type ChildProcess, execFileSync } from 'node:child_process';
-import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -165,6 +165,8 @@ test('with and without the app origin, after a crash too, the user finds the sam
     process.kill(Number(browser?.pid), 'SIGKILL');
   };
   expect(await visit(true, choose, crash)).toEqual(['Written offline']);
+  // A power cut has halved what the two pages share.
+  await truncate(join(userData, 'quorvex-page-storage.json'), 99);
   const look = `[localStorage.getItem('quorvex_diff_theme'), ...app.promptStash.values()]`;
   expect(await visit(false, look, close)).toEqual(['quorvex', 'Written offline']);
 });

@@ -1,26 +1,11 @@
 /** Moves files in one step, also where Windows holds on to them. */
 import { existsSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
-import { setTimeout as delay } from 'node:timers/promises';
-import { errorCode, errorMessage } from '../../src/js/core/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
+import { isHeldFile, whenFree } from './when-free.ts';
 
-/** Virus scanners look into every new file, and Windows lets nobody move it meanwhile. */
-const LOCK_PAUSES_MS = [20, 50, 100, 200, 500, 1000];
-
-function isLocked(error: unknown): boolean {
-  return process.platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(errorCode(error));
-}
-
-export async function moveFile(from: string, to: string): Promise<void> {
-  for (const pauseMs of LOCK_PAUSES_MS) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (!isLocked(error)) throw error;
-      await delay(pauseMs);
-    }
-  }
-  return rename(from, to);
+export function moveFile(from: string, to: string): Promise<void> {
+  return whenFree(() => rename(from, to));
 }
 
 function formerOf(program: string): string {
@@ -32,7 +17,7 @@ export async function replaceProgram(download: string, program: string): Promise
   try {
     return await moveFile(download, program);
   } catch (error) {
-    if (!isLocked(error) || !existsSync(program)) throw error;
+    if (!isHeldFile(error) || !existsSync(program)) throw error;
   }
   await rename(program, formerOf(program));
   try {

@@ -12,13 +12,13 @@ function restart(safeStorage = createTestPlatform(userDataPath).safeStorage) {
   init({ userDataPath, safeStorage, ready: Promise.resolve() });
 }
 
-/** The account key in each file of the folder. */
+/** The account keys in the files of the folder. */
 function allStored(): string[] {
   const { decryptString } = createTestPlatform(userDataPath).safeStorage;
   const texts = readdirSync(userDataPath).map((name) =>
     decryptString(readFileSync(join(userDataPath, name))),
   );
-  return texts.map((text) => JSON.parse(text).quorvex_api_key).sort();
+  return [...new Set(texts.map((text) => JSON.parse(text).quorvex_api_key))].sort();
 }
 
 beforeEach(() => {

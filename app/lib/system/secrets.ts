@@ -2,17 +2,13 @@
  * The user's secrets: one file, encrypted whole by the system's protected storage and readable by its owner only.
  * A machine without such storage keeps them in memory for the run, and the page tells the user so.
  */
-import { randomUUID } from 'node:crypto';
-import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HostSafeStorage } from '../../platform/host-platform.ts';
 import type { Result, SecretsSnapshot } from '../../src/js/core/bridge.ts';
-import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
-import { asRecord } from '../../src/js/core/outside-values.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { inOrder } from './in-order.ts';
+import { KeptFile } from './kept-file.ts';
 import { keepOutOfLogs } from './log-guard.ts';
-import { parsePrivateJson } from './private-json.ts';
-import { OWNER_ONLY, replaceFile } from './replace-file.ts';
 
 /** Secrets with names that begin so are the host's own: the page neither sees nor changes them. */
 const HOST_PREFIX = 'host:';
@@ -21,6 +17,7 @@ type Change = (secrets: Map<string, string>) => void;
 
 let safeStorage: HostSafeStorage;
 let secretsPath = '';
+let file: KeptFile;
 let storageReady: Promise<void>;
 /** Read once, at the first request. */
 let loading: Promise<Map<string, string>> | null = null;
@@ -37,34 +34,30 @@ export function init(options: {
 }): void {
   ({ safeStorage, ready: storageReady } = options);
   secretsPath = join(options.userDataPath, 'quorvex-secrets.bin');
+  file = new KeptFile(secretsPath, (content) => safeStorage.decryptString(content));
   loading = null;
   leftUnopened = false;
   changesInMemory = [];
 }
 
-function parseSecrets(text: string): Map<string, string> {
-  const entries = Object.entries(asRecord(parsePrivateJson(text))).filter(
-    (entry): entry is [string, string] => typeof entry[1] === 'string',
-  );
-  for (const [, secret] of entries) keepOutOfLogs(secret);
-  return new Map(entries);
-}
-
-/** Null when there may be a file, but it can't be read or decrypted now. */
+/** Null when there may be a file that can't be decrypted now. Rejects while another program holds the file. */
 async function openStored(): Promise<Map<string, string> | null> {
   if (!safeStorage.isEncryptionAvailable()) return null;
-  try {
-    return parseSecrets(safeStorage.decryptString(await readFile(secretsPath)));
-  } catch (error) {
-    if (isMissingPath(error)) return new Map();
-    console.error('[SECRETS] Failed to open the stored secrets:', errorMessage(error));
-    return null;
-  }
+  const stored = await file.read();
+  if (file.isUnopened) return null;
+  const secrets = Object.entries(stored ?? {}).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
+  );
+  for (const [, secret] of secrets) keepOutOfLogs(secret);
+  return new Map(secrets);
 }
 
 async function load(): Promise<Map<string, string>> {
   await storageReady;
-  const stored = await openStored();
+  const stored = await openStored().catch((error: unknown) => {
+    console.error('[SECRETS] Failed to read the stored secrets:', errorMessage(error));
+    return null;
+  });
   leftUnopened = stored === null;
   return stored ?? new Map();
 }
@@ -80,23 +73,10 @@ async function loadForChange(): Promise<Map<string, string>> {
   return stored;
 }
 
-/**
- * Keeps a file that this key can't open, after another login or from a restored backup: the old key may still open it.
- * An earlier such file stays too.
- */
-async function setAside(): Promise<void> {
-  try {
-    await rename(secretsPath, `${secretsPath}.unopened-${randomUUID()}`);
-  } catch (error) {
-    if (!isMissingPath(error)) throw error;
-  }
-}
-
 async function save(secrets: Map<string, string>): Promise<void> {
   const encrypted = safeStorage.encryptString(JSON.stringify(Object.fromEntries(secrets)));
-  if (leftUnopened) await setAside();
+  await file.write(encrypted);
   leftUnopened = false;
-  await replaceFile(secretsPath, encrypted, OWNER_ONLY);
 }
 
 function loadOnce(): Promise<Map<string, string>> {

@@ -1,8 +1,11 @@
 import { chmodSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import * as files from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { newFolder } from '../testing/new-folder.ts';
 import { deleteFile, isDirectory, readFile, writeFile } from './page-files.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 test('a written file creates its folders and can be read and deleted', async () => {
   const path = join(newFolder(), 'a', 'b', 'notes.txt');
@@ -10,6 +13,16 @@ test('a written file creates its folders and can be read and deleted', async () 
   expect(await readFile(path)).toEqual({ success: true, content: 'höhe' });
   expect(await deleteFile(path)).toEqual({ success: true });
   expect(await readFile(path)).toEqual({ success: false, error: 'File not found', notFound: true });
+  expect(await deleteFile(path)).toEqual({ success: true });
+});
+
+test('a file that a virus scanner holds for a moment is read and deleted after it', async () => {
+  const path = join(newFolder(), 'chat.json');
+  writeFileSync(path, '{}');
+  const held = Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  vi.mocked(files.readFile).mockRejectedValueOnce(held);
+  expect(await readFile(path)).toEqual({ success: true, content: '{}' });
+  vi.mocked(files.unlink).mockRejectedValueOnce(held);
   expect(await deleteFile(path)).toEqual({ success: true });
 });
 

@@ -7,6 +7,7 @@ import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../../src/js/core/bridge.ts';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { inOrder } from '../system/in-order.ts';
 import { OWNER_ONLY, replaceFile } from '../system/replace-file.ts';
+import { whenFree } from '../system/when-free.ts';
 
 const running = new Set<Promise<unknown>>();
 
@@ -50,7 +51,7 @@ export async function writeFile(path: unknown, text: unknown, isExecutable?: unk
 export async function deleteFile(path: unknown, withFolder?: unknown): Promise<Result> {
   try {
     await onFile(path, async (file) => {
-      await unlink(file);
+      await whenFree(() => unlink(file));
       // Fails while anything is in it.
       if (withFolder === true) await rmdir(dirname(file)).catch(() => {});
     });
@@ -69,7 +70,7 @@ export async function deleteFile(path: unknown, withFolder?: unknown): Promise<R
 export async function readFile(path: unknown): Promise<FileReadResult> {
   try {
     return await onFile(path, async (file) => {
-      const [bytes, { mode }] = await Promise.all([read(file), stat(file)]);
+      const [bytes, { mode }] = await whenFree(() => Promise.all([read(file), stat(file)]));
       return {
         success: true,
         content: bytes.toString('utf8'),

@@ -1,10 +1,8 @@
 /** The host's copy of the page's local storage, of which the app origin's page and the shipped one have one each. */
-import { readFile } from 'node:fs/promises';
 import type { PageStorage, Result } from '../../src/js/core/bridge.ts';
-import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
+import { errorMessage } from '../../src/js/core/errors.ts';
 import { asRecord } from '../../src/js/core/outside-values.ts';
-import { parsePrivateJson } from '../system/private-json.ts';
-import { OWNER_ONLY, replaceFile } from '../system/replace-file.ts';
+import { KeptFile } from '../system/kept-file.ts';
 import { onFile } from './page-files.ts';
 
 interface StorageCopy {
@@ -14,39 +12,24 @@ interface StorageCopy {
 
 const isEntry = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string';
 
-/**
- * An empty copy, for which the page gives its own whole set, stands in for one that is missing or damaged. One that is
- * only held by another program must not be replaced by the set of a page that has hardly been used: so this rejects.
- */
-async function load(path: string): Promise<StorageCopy> {
-  const text = await readFile(path, 'utf8').catch((error: unknown) => {
-    if (isMissingPath(error)) return '{}';
-    throw error;
-  });
-  const { changedAt, entries } = asRecord(parseCopy(text));
+/** Without a copy the page gives its own whole set. One that is only held by another program must not be replaced so. */
+async function load(file: KeptFile): Promise<StorageCopy> {
+  const { changedAt, entries } = (await file.read()) ?? {};
   const texts = Object.entries(asRecord(entries)).filter(isEntry);
   return { changedAt: Number(changedAt) || 0, entries: new Map(texts) };
 }
 
-function parseCopy(text: string): unknown {
-  try {
-    return parsePrivateJson(text);
-  } catch (error) {
-    console.error('[PAGE-STORAGE] The copy is damaged:', errorMessage(error));
-    return {};
-  }
-}
-
 export function createPageStorage(path: string) {
+  const file = new KeptFile(path);
   let loaded: StorageCopy | undefined;
   let waitingChanges = 0;
 
   const open = async () => {
-    loaded ??= await load(path);
+    loaded ??= await load(file);
     return loaded;
   };
   const save = ({ changedAt, entries }: StorageCopy) =>
-    replaceFile(path, JSON.stringify({ changedAt, entries: Object.fromEntries(entries) }), OWNER_ONLY);
+    file.write(JSON.stringify({ changedAt, entries: Object.fromEntries(entries) }));
 
   return {
     /** Rejects when the copy can't be read now; the page then works on its own set alone. */
