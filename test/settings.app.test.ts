@@ -84,6 +84,36 @@ test('a wrong key isn’t saved by whoever is quicker than its check, neither fo
   await run.click('#btn-cancel-folder-api-key');
 });
 
+test('what is written while the key is checked stays in its field, and the next Save takes it', async () => {
+  const { page, peers } = run;
+  const prompt = await page.evaluate('app.customPrompt');
+  const other = await peers.createAccount();
+  await page.evaluate(`{
+    const { fetch } = globalThis;
+    const answered = new Promise((resolve) => (globalThis.answer = resolve));
+    globalThis.fetch = async (...request) => {
+      await answered;
+      return fetch(...request);
+    };
+  }`);
+  await run.click('#btn-settings');
+  await retype('input-api-key', other);
+  await page.focus('#btn-save-settings');
+  await page.keyboard.press('Enter');
+  expect(await page.$('#btn-save-settings:focus')).not.toBeNull();
+  await page.type('#input-custom-prompt', ' Late.');
+  await page.evaluate('answer()');
+  await page.waitForFunction((key) => Reflect.get(globalThis, 'app').apiKey === key, {}, other);
+  expect(await fieldValue('input-custom-prompt')).toBe(`${prompt} Late.`);
+  await retype('input-api-key', peers.accountKey);
+  await run.click('#btn-save-settings');
+  await untilClosed();
+  expect(await page.evaluate('[app.customPrompt, app.apiKey]')).toEqual([
+    `${prompt} Late.`,
+    peers.accountKey,
+  ]);
+});
+
 test('a wrong key is not saved, and leaves the one in use valid', async () => {
   await run.click('#btn-settings');
   await retype('input-api-key', 'qvx_wrong_key');

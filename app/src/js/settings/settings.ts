@@ -117,20 +117,19 @@ export class Settings implements SettingsApi {
     );
     for (const row of switchesThatActAt('save')) row.write(hub, checkboxOf(row).checked);
 
-    const saveButton = byId('btn-save-settings', HTMLButtonElement);
-    saveButton.disabled = true;
+    const { activeElement: pressed } = document;
     const [key, isPromptSaved] = await Promise.all([
       readKeyToSave('input-api-key', 'api-key-error', hub.apiKey),
       promptSaved,
-    ]).finally(() => {
-      saveButton.disabled = false;
-    });
+    ]);
     if (key === null) return;
     const isNewKey = key !== hub.apiKey;
     const isKnownValid = keyField.classList.contains('input-valid');
     hub.setAccountKey(key);
-    if (isPromptSaved) this.close();
-    else hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
+    // Whoever has gone on to another control meanwhile isn't done with the page.
+    if (isPromptSaved && document.activeElement === pressed) this.close();
+    else if (!isPromptSaved)
+      hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
     void validateApiKeyAtStartup(accountOnScreen(hub).key);
     if (isNewKey) await this.switchAccount();
