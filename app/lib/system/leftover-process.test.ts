@@ -19,7 +19,10 @@ test.skipIf(process.platform === 'win32')(
     onTestFinished(() => void leftover.kill('SIGKILL'));
     await once(leftover.stdout, 'data');
     await endLeftover(path, GRACE_MS);
-    await noteProcess(path, Number(leftover.pid));
+    void noteProcess(path, Number(leftover.pid));
+    // Only what is already under way comes first: the application may crash right after it has started a process.
+    if (process.platform === 'linux') await new Promise(process.nextTick);
+    else await vi.waitFor(() => expect(existsSync(path)).toBe(true));
     const note = readFileSync(path, 'utf8');
 
     writeFileSync(path, JSON.stringify({ ...JSON.parse(note), identity: 'of an earlier process' }));

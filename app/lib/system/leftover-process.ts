@@ -2,13 +2,13 @@
  * A crash of the application leaves the programs that it has started running, and they keep their addresses from the
  * next ones. A note in the application's folder tells the next start which process that is.
  */
+import { writeFileSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { asRecord, parseJson, readText } from '../../src/js/core/outside-values.ts';
 import { inOrder } from './in-order.ts';
 import { endProcess, identifyProcess, signalProcess } from './process-utils.ts';
-import { replaceFile } from './replace-file.ts';
 
 const END_POLL_MS = 50;
 const KILL_LIMIT_MS = 1000;
@@ -17,7 +17,8 @@ export async function noteProcess(notePath: string, pid: number): Promise<void> 
   try {
     await inOrder(notePath, async () => {
       const identity = await identifyProcess(pid);
-      if (identity) await replaceFile(notePath, JSON.stringify({ pid, identity }));
+      // In one go, since a crash leaves no time for more. Half a note names no process.
+      if (identity) writeFileSync(notePath, JSON.stringify({ pid, identity }));
     });
   } catch (error) {
     console.error('Could not note a process for the next start:', errorMessage(error));
