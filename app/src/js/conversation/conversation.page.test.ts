@@ -6,6 +6,7 @@ import type { Chat } from '../core/records.ts';
 import type { TurnEnded } from '../core/turn-events.ts';
 import type { InboundFrame } from '../protocol/frames.ts';
 import { createTestChat, createTestHub, type TestHub } from '../testing/test-hub.ts';
+import { StatusManager } from '../timeline/activity/status-manager.ts';
 import { el } from '../ui/dom.ts';
 import { MessageHandler } from './receiving/message-handler.ts';
 import { PendingMessageUI } from './sending/message-queue.ts';
@@ -431,6 +432,18 @@ test.each([
   expect(texts(a)).toEqual(text ? ['one', ends[0]?.text] : ['one']);
   expect(button.classList).not.toContain('stop-mode');
 });
+
+test.each(['open', 'backoff'])(
+  'a turn that is stopped says so in its chat, with the connection %s',
+  (state) => {
+    hub.statusManager = new StatusManager(hub);
+    type('one');
+    Reflect.set(hub.wsManager, 'state', state);
+    hub.stopInference();
+    if (state === 'open') finish(a, 'stopped');
+    expect(a.timeline?.at(-1)).toMatchObject({ text: 'Stopped', finalized: true });
+  },
+);
 
 test('a turn that is being stopped gets no word on a lost connection or a restart: the next one ends it', () => {
   type('one');

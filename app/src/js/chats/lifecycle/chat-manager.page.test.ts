@@ -1,5 +1,6 @@
 /** Chats and the sidebar together, as the user works with them. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { notePickedModel } from '../../composer/selection/picked-model.ts';
 import { ComposerSend } from '../../conversation/sending/composer-send.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { validateApiKeyAtStartup } from '../../setup/sign-in/api-validation.ts';
@@ -82,6 +83,19 @@ test('opening a chat that needs no change leaves it unchanged, on either route',
     }
   }
   expect(hub.calls).not.toContain('chatSync.scheduleChatCommit');
+});
+
+test('a chat comes back with the model picked last, whatever its waiting prompts have run on meanwhile', async () => {
+  const [a] = hub.projects[0]?.chats ?? [];
+  hub.selectModel('codex', 'gpt-6-astra');
+  Object.assign(a ?? {}, { provider: 'codex', model: 'gpt-6-astra' });
+  notePickedModel(hub);
+  hub.startProcessingChat('a');
+  await hub.chatManager.setActive('b');
+  Object.assign(a ?? {}, { model: 'gpt-5.6-terra' });
+  hub.stopProcessingChat('a');
+  await hub.chatManager.setActive('a');
+  expect(hub.selectedModel).toBe('gpt-6-astra');
 });
 
 test('a chat whose model has been renamed is opened under the new name, and not dated today', async () => {

@@ -20,7 +20,9 @@ function isModelPickedFor(chatId: string): boolean {
 export function keepPickedModel(hub: Hub, chat: Chat): void {
   const { modelProvider: provider, selectedModel: model } = hub;
   if (!isModelPickedFor(chat.id) || !provider || !model || isUnwritableChat(chat)) return;
-  if (provider === chat.provider && model === chat.model) return;
+  // What runs or waits meanwhile may be on another model, and make that the chat's.
+  const isIdle = !hub.isChatProcessing(chat.id) && !hub.messageQueues.has(chat.id);
+  if (isIdle && provider === chat.provider && model === chat.model) return;
   chat.pickedModel = { provider, model };
   save(hub, chat);
 }

@@ -31,6 +31,7 @@ export class Stopping {
     const record = this.turns.of(chatId);
     record.stopped = record.inFlight;
     if (!record.runtimeWait) hub.aiProviderAnalytics.trackLongThinkingStop(chatId);
+    hub.showStatus('Stopping');
     if (!hub.wsManager.send({ type: 'stop', session_id: chatId })) {
       console.warn('[STOP] Not connected: ending the turn here:', chatId);
       endTurnHere(hub, chatId, 'stopped');
@@ -41,7 +42,6 @@ export class Stopping {
     record.pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
     // The user has ended it, also when the application closes before the helper confirms that.
     delete hub.store.getChatById(chatId)?.hasOpenTurn;
-    hub.showStatus('Stopping');
     hub.updateSendButton();
     // A turn that the helper has never seen gets no answer.
     if (record.runtimeWait) this.finishStopLocally(chatId);
