@@ -1,11 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { HelperSettings } from '../core/contracts/chats.ts';
 import { createTestHub } from '../testing/test-hub.ts';
 import { meetDurablePrompt, saveSystemPrompt } from './system-prompt.ts';
 
 beforeEach(() => localStorage.clear());
 
 /** A start with the helper's storage, which holds `document`, in play or not. */
-async function start(document: { customPrompt?: string }, isInPlay = true) {
+async function start(document: HelperSettings, isInPlay = true) {
   const hub = createTestHub();
   hub.customPrompt = localStorage.getItem('quorvex_custom_prompt') ?? '';
   const storage = { isInPlay };
@@ -40,4 +41,13 @@ test('a prompt from before there was a durable copy is taken over', async () => 
   const document = {};
   await start(document);
   expect(document).toEqual({ customPrompt: 'local' });
+});
+
+test('after damage to the durable copy the local one counts, and an earlier version only without it', async () => {
+  const backup = { customPrompt: 'earlier', isBackup: true };
+  expect((await start({ ...backup })).hub.customPrompt).toBe('earlier');
+  localStorage.setItem('quorvex_custom_prompt', 'last');
+  const document = { ...backup };
+  expect((await start(document)).hub.customPrompt).toBe('last');
+  expect(document.customPrompt).toBe('last');
 });

@@ -35,7 +35,8 @@ export async function meetDurablePrompt(hub: PromptHolder): Promise<void> {
   const stored = await syncManager.loadHelperSettings();
   // The user may have saved a newer one meanwhile.
   if (!stored || hub.customPrompt !== before) return;
-  const waits = getRaw(KEYS.customPromptWaits) !== null;
+  const isOutdated = stored.isBackup && getRaw(KEYS.customPrompt) !== null;
+  const waits = isOutdated || getRaw(KEYS.customPromptWaits) !== null;
   if (typeof stored.customPrompt === 'string' && !waits) {
     hub.customPrompt = stored.customPrompt;
     set(KEYS.customPrompt, stored.customPrompt);

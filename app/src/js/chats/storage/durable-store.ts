@@ -1,7 +1,6 @@
 /** The user's projects and chats as they are kept on disk, and what the page knows of that. */
 import type { HelperSettings } from '../../core/contracts/chats.ts';
 import { delay } from '../../core/delay.ts';
-import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { handOverSnapshot, writeStorageSnapshot } from './flush.ts';
@@ -220,9 +219,9 @@ export class DurableStore {
   }
 
   async loadSettings(): Promise<HelperSettings | null> {
-    const answer = await this.client.tryHelperStorage('load', { kind: 'settings' });
-    if (answer?.success && isRecord(answer.content)) return answer.content;
-    return answer?.status === 'missing' ? {} : null;
+    const read = await this.client.readStorageFile({ kind: 'settings' });
+    if (read.state === 'found') return { ...read.content, isBackup: read.recovered };
+    return read.state === 'missing' ? {} : null;
   }
 
   /** Null when the helper, who alone keeps the settings, is out of play. */

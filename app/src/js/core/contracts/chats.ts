@@ -5,6 +5,8 @@ import type { SendOptions } from './conversation.ts';
 
 export interface HelperSettings {
   customPrompt?: string;
+  /** The file was damaged, and this is an earlier version of it. */
+  isBackup?: boolean;
   [field: string]: unknown;
 }
 
