@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { press } from '../testing/press.ts';
-import { ignoreStraySecondClicks } from './clicks.ts';
+import { ignoreStraySecondClicks, REACTION_MS } from './clicks.ts';
 import { el } from './dom.ts';
 
 const clicked = vi.fn();
@@ -41,12 +41,51 @@ test.each([
   expect(clicked).toHaveBeenCalledTimes(times);
 });
 
+test('a click on the same place counts again once the user could see what the last one did', async () => {
+  const rows = ['first', 'second', 'third'].map((name) => button(name));
+  document.body.append(...rows);
+  const slowly = () => new Promise((resolve) => setTimeout(resolve, REACTION_MS));
+  for (const [index, row] of rows.entries()) {
+    press(row, index + 1);
+    row.remove();
+    await slowly();
+  }
+  expect(clicked.mock.calls).toEqual([['first'], ['second'], ['third']]);
+});
+
+test('a click that was made while the page was still busy with the last one presses nothing', () => {
+  const stop = button('Stop');
+  const send = el('button', {
+    on: {
+      click() {
+        const begun = performance.now();
+        while (performance.now() < begun + 2 * REACTION_MS);
+        send.replaceWith(stop);
+      },
+    },
+  });
+  document.body.append(send);
+  press(send);
+  press(stop, 2);
+  expect(clicked).not.toHaveBeenCalled();
+});
+
+test('after a double click the keyboard presses at once', () => {
+  const send = button('Send');
+  document.body.append(send);
+  press(send);
+  press(send, 2);
+  send.click();
+  expect(clicked).toHaveBeenCalledTimes(2);
+});
+
 test('a double click on a row reaches who waits for it, unless another row came under the pointer', () => {
   const renamed = vi.fn();
   const rows = [1, 2].map(() => el('div', { attrs: { role: 'button' }, on: { dblclick: renamed } }));
   document.body.append(...rows);
   for (const row of rows) {
     press(rows[0] as HTMLElement);
+    press(row, 2);
     row.dispatchEvent(new MouseEvent('dblclick', { detail: 2, bubbles: true, cancelable: true }));
   }
   expect(renamed).toHaveBeenCalledOnce();

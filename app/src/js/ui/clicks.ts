@@ -1,9 +1,14 @@
 /**
  * A user who clicks twice where once would do means one control, and means it once. By the second click the first may
  * have put another one under the pointer, or may still be at work. So the second presses nothing, and the focus stays
- * where the first has put it. What people do click quickly (switches, folds, fields, text) takes every click.
+ * where the first has put it. What people do click quickly (switches, folds, fields, text) takes every click, and so
+ * does everything once there was time to see what the last click has done.
  */
+import { afterPaint } from './after-paint.ts';
 import { closestToTarget } from './dom.ts';
+
+/** Sooner nobody sees what a click has done and means another one by it. The system's own limit is twice as long. */
+export const REACTION_MS = 250;
 
 const TOGGLES = '[aria-pressed], [aria-checked], [aria-expanded]:not([aria-haspopup])';
 const ACTS_ONCE = `:is(a, button, [role="button"], [role="tab"], [role="menuitem"], [role="option"]):not(${TOGGLES})`;
@@ -26,20 +31,44 @@ function wouldMoveFocus({ target }: MouseEvent): boolean {
 
 /** Watches the whole page, before any other listener. */
 export function ignoreStraySecondClicks(): void {
-  let first: HTMLElement | null = null;
+  /** The control that the user has meant last. */
+  let meant: HTMLElement | null = null;
+  let pressedAt = 0;
+  /** When the last click's outcome could be seen, which takes a busy page a while. */
+  let answeredAt = 0;
+  /** Of the present press. */
+  let isHasty = false;
+  let isElsewhere = false;
+
+  function onPress(event: MouseEvent): void {
+    const { detail, timeStamp } = event;
+    const control = controlOf(event);
+    isHasty = detail > 1 && (timeStamp < pressedAt + REACTION_MS || timeStamp < answeredAt);
+    isElsewhere = detail > 1 && !isSameControl(meant, control);
+    pressedAt = timeStamp;
+    if (!isHasty) meant = control;
+  }
+
+  function onClick({ type, detail }: MouseEvent): void {
+    if (type !== 'click' || (isHasty && detail > 1)) return;
+    answeredAt = Number.POSITIVE_INFINITY;
+    afterPaint(() => {
+      answeredAt = performance.now();
+    });
+  }
 
   function onMouse(event: MouseEvent): void {
-    const control = controlOf(event);
-    if (event.detail < 2) {
-      if (event.type === 'mousedown') first = control;
-      return;
-    }
-    // Whoever listens for double clicks wants them.
-    const isSpent = event.type !== 'dblclick' && control?.matches(ACTS_ONCE);
-    if (isSpent || !isSameControl(first, control)) {
+    if (event.type === 'mousedown') onPress(event);
+    else onClick(event);
+    // The keyboard's clicks have no count.
+    if (event.detail < 2) return;
+    // Whoever listens for double clicks wants them, also slow ones.
+    const isDouble = event.type === 'dblclick';
+    const isSpent = isHasty && !isDouble && controlOf(event)?.matches(ACTS_ONCE);
+    if (isSpent || (isElsewhere && (isHasty || isDouble))) {
       event.preventDefault();
       event.stopImmediatePropagation();
-    } else if (event.type === 'mousedown' && wouldMoveFocus(event)) event.preventDefault();
+    } else if (isHasty && event.type === 'mousedown' && wouldMoveFocus(event)) event.preventDefault();
   }
 
   for (const type of ['mousedown', 'click', 'auxclick', 'dblclick'] as const) {

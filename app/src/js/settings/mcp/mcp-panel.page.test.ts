@@ -57,6 +57,23 @@ test('a renamed server keeps its place, and all that its boxes can’t show', as
   expect(stored()[0]).toHaveProperty('env', { OTHER: 'new' });
 });
 
+test('vaults that are found late push nothing that the user is about to press', async () => {
+  const places = () =>
+    [...byId('mcp-panel').querySelectorAll('[data-control^="edit:"], #add-quorvex-mcp-server-checkbox')].map(
+      (control) => control.getBoundingClientRect().top,
+    );
+  let before: number[] = [];
+  await openPanel([command('a'), command('b')], {
+    async getSetup() {
+      before = places();
+      return { success: true, installed: true, vaults: VAULTS };
+    },
+  });
+  expect(shown()).toContain('Use your notes in chat');
+  expect(before).toHaveLength(3);
+  expect(places()).toEqual(before);
+});
+
 test('another row doesn’t take away what is being typed', async () => {
   const { stored } = await openPanel([command('a'), command('b')]);
   await press('Edit a');
