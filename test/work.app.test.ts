@@ -1,5 +1,6 @@
 /** How much the page's processor has to do, which decides on a school laptop whether the application feels quick. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { waitUntilStill } from './accessibility.ts';
 import { type AppRun, startRun } from './app-kit.ts';
 import { watchWork } from './page-work.ts';
 
@@ -7,8 +8,7 @@ const EXCHANGES = 40;
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun();
+async function openLongChat(): Promise<void> {
   await run.newChat();
   await run.page.evaluate(`{
     const exchange = (_, index) => ['user', 'assistant'].map((type) => ({
@@ -18,6 +18,11 @@ beforeAll(async () => {
     app.messageRenderer.render();
   }`);
   await run.waitForText(`saved ${EXCHANGES - 1}`);
+}
+
+beforeAll(async () => {
+  run = await startRun();
+  await openLongChat();
 });
 
 afterAll(() => run?.close());
@@ -31,4 +36,11 @@ test.each([
 ])('%s leaves the styles of the chat alone', async (_, script) => {
   const { restyled } = await watchWork(run.page, script);
   expect(restyled).toBeLessThan(EXCHANGES);
+});
+
+test('another tab opens with one layout for its chat and one for the strip of tabs', async () => {
+  await openLongChat();
+  await waitUntilStill(run.page);
+  const { forcedLayouts } = await watchWork(run.page, `document.querySelector('.tab:not(.active)').click()`);
+  expect(forcedLayouts).toEqual(['scrollToEnd', 'render']);
 });
