@@ -92,12 +92,15 @@ test('an Enter that was meant for the message reverts nothing when the question 
   expect(hub.calls).toContain('messageEditor.confirmRewind');
 });
 
-test('the chat that a rewind asks about stays on screen', () => {
-  show('edit-confirm-modal');
-  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true }));
-  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true }));
-  expect(hub.calls).toEqual([]);
-});
+test.each(['edit-confirm-modal', 'folder-custom-prompt-modal'] as const)(
+  'the chat behind %s stays on screen',
+  (dialog) => {
+    show(dialog);
+    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true }));
+    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true }));
+    expect(hub.calls).toEqual([]);
+  },
+);
 
 test('a dialog that came up below another gets the keyboard when that one goes', async () => {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();

@@ -22,9 +22,8 @@ function onShortcut(hub: Hub, event: KeyboardEvent): void {
   if (isComposing(event)) return;
   // Escape closes only the top dialog: one below it may hold typed text.
   if (event.key === 'Escape' && !event.repeat) dialogClosers(hub).get(findTopModal()?.id ?? '')?.();
-  // In the fields of the settings and the setup these are cursor keys on macOS, and the chats are out of sight.
-  // The question of a rewind names no chat: it means the one behind it.
-  const isCovered = isShown('settings-modal') || isSetupUp() || isShown('edit-confirm-modal');
+  // In the fields of what covers the chats these are cursor keys on macOS, and a dialog may ask about the chat behind it.
+  const isCovered = isShown('settings-modal') || isSetupUp() || findTopModal() !== undefined;
   if (!isCovered && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
     hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
