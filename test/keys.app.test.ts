@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
+import { findProcesses } from './processes.ts';
 
 const FRAME_LOG = 'frames.log';
 const ANSWER = 'This is how the game is put together';
@@ -83,6 +84,23 @@ test('“Use Studio Key” holds, also when the project’s key can be read agai
   expect(await sendAndRead('Who plays it?')).toBe(run.peers.accountKey);
   await restartWith('open');
   expect(await sendAndRead('Who else?')).toBe(run.peers.accountKey);
+});
+
+test('a key that the project gets after that outlasts a kill before the projects are saved', async () => {
+  await run.setSwitches({
+    frameLog: FRAME_LOG,
+    faults: [{ route: 'POST /storage/v1/commit', effect: 'hang' }],
+  });
+  await chooseInMenu('set-api-key');
+  await enterKey(teamKey);
+  await run.page.waitForSelector('#folder-api-key-modal', { hidden: true });
+  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
+  await run.application.ended;
+  await run.setSwitches({ frameLog: FRAME_LOG });
+  await run.start();
+  await run.waitForText(ANSWER);
+  expect(await sendAndRead('Who pays now?')).toBe(teamKey);
+  await chooseInMenu('use-studio-key');
 });
 
 test('a start asks for balance and validity under the key of the open chat', async () => {

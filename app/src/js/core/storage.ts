@@ -13,6 +13,8 @@ export const KEYS = Object.freeze({
   activeChat: 'quorvex_active_chat',
   activeProject: 'quorvex_active_project',
   projects: 'quorvex_projects',
+  /** Which of them were last given an account key of their own, and which have lost it: on disk before the stored tree. */
+  projectsWithOwnKey: 'quorvex_projects_with_own_key',
   chats: 'quorvex_chats',
   promptStash: 'quorvex_prompt_stash',
 

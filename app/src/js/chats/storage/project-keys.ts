@@ -1,6 +1,10 @@
 /** A project's own account key: the secret lies in protected storage, and the stored tree says that there is one. */
 import type { SecretsApi } from '../../core/contracts/link.ts';
+import { asRecord } from '../../core/outside-values.ts';
 import type { Project } from '../../core/records.ts';
+import { getJSON, KEYS, set } from '../../core/storage.ts';
+
+const readMarks = () => asRecord(getJSON(KEYS.projectsWithOwnKey, null));
 
 const secretOf = ({ id }: Project): string => `project-key:${id}`;
 
@@ -8,6 +12,7 @@ const secretOf = ({ id }: Project): string => `project-key:${id}`;
 export function keepProjectKey(project: Project, secrets: SecretsApi, key: string): void {
   secrets.set(secretOf(project), key);
   project.hasOwnKey = key !== '';
+  set(KEYS.projectsWithOwnKey, JSON.stringify({ ...readMarks(), [project.id]: project.hasOwnKey }));
   if (key) project.apiKey = key;
   else delete project.apiKey;
 }
@@ -18,7 +23,14 @@ export function keepProjectKey(project: Project, secrets: SecretsApi, key: strin
  */
 export function adoptProjectKeys(projects: readonly Project[], secrets: SecretsApi): boolean {
   let isNews = false;
+  const marks = readMarks();
   for (const project of projects) {
+    const mark = marks[project.id];
+    // A kill may have come before the tree was stored with the user's last choice.
+    if (typeof mark === 'boolean' && mark !== project.hasOwnKey) {
+      project.hasOwnKey = mark;
+      isNews = true;
+    }
     const key = secrets.get(secretOf(project)) || project.apiKey;
     if (!key) continue;
     isNews ||= project.hasOwnKey === undefined;
