@@ -121,3 +121,17 @@ export function keepChatAtEnd(change: () => void): void {
   change();
   if (wasAtEnd) scrollToEnd(scroller);
 }
+
+/** For a change above the end of the chat: who reads there sees nothing of it. Further up the browser keeps the place. */
+export function changeAboveEnd(change: () => void): void {
+  const scroller = getChatMessagesScroller();
+  if (!scroller || !isPinned()) {
+    change();
+    return;
+  }
+  const isAtEnd = scroller.scrollTop === endPosition;
+  const distance = measureDistance(scroller);
+  change();
+  if (isAtEnd) scrollToEnd(scroller);
+  else scroller.scrollTop = scroller.scrollHeight - scroller.clientHeight - distance;
+}

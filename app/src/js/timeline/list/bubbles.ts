@@ -1,13 +1,14 @@
 /** Prompts and replies. */
 import type { Hub } from '../../core/hub.ts';
 import type { ImageAttachment, ReplyItem, UserItem } from '../../core/records.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { createSpeaker } from '../../ui/speak.ts';
 import { drawMessage } from '../message-formatter.ts';
 import { clearTrailingAssistantActionInfo, createReplyFooter, createUserFooter } from '../turns/footers.ts';
 import { findTimelineIndexById } from '../turns/turns.ts';
+import { showFromItsEnd } from './from-its-end.ts';
 import { isPlanModeStatus, shouldInsertTurnSeparatorBefore } from './item-rules.ts';
 import { enhanceMessageLinks } from './links.ts';
 import { messageList } from './message-list.ts';
@@ -126,7 +127,9 @@ export function appendLiveReply(hub: Hub, item: ReplyItem): void {
     list.append(createTurnSeparatorElement());
   }
   if (!isStatus) clearTrailingAssistantActionInfo(hub, list);
-  list.append(createReplyBubble(hub, item, { footer: true }));
+  const bubble = createReplyBubble(hub, item, { footer: true });
+  if (isChatScrollPinnedToBottom()) showFromItsEnd(bubble);
+  list.append(bubble);
   scrollChatMessagesToEnd();
   hub.messageRenderer.enforceLiveMountedItemCap();
 }

@@ -45,6 +45,7 @@ import { findTurnCostItem } from '../turns/costs.ts';
 import { findTimelineIndexById, getTurnFooterItems, itemsOfRunningTurn } from '../turns/turns.ts';
 import { createReplyBubble, createTurnSeparatorElement, createUserBubble } from './bubbles.ts';
 import { EXPANDED_RECENT_DIFF_CARDS } from './constants.ts';
+import { showFromItsEnd } from './from-its-end.ts';
 import {
   countUserMessagesBeforeIndex,
   findLastUnfinalizedStatusId,
@@ -95,6 +96,7 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   // Older items change nothing of the whole turns below them, however many of those have been loaded.
   const kept = options.preserveScrollOffset && findFirstDrawnPrompt(list, timeline, start);
   drawing.drawItems(kept?.index ?? timeline.length);
+  if (options.scrollToBottom !== false) showFromItsEnd(drawing.list);
   const focused = document.activeElement;
   // The list is replaced in one step: an empty one in between would lose the scroll position.
   if (kept) replaceAllBefore(kept.element, drawing.list);

@@ -492,6 +492,34 @@ test('a long chat opens at its end and brings in older messages without moving w
   await frames();
 });
 
+test('of a long reply the end is laid out first, and what follows above it moves nothing in view', async () => {
+  fill(30);
+  hub.renderMessages();
+  await frames();
+  const blocks = () => list.lastElementChild?.querySelectorAll('.md > *').length ?? 0;
+  const unseen = () => list.querySelectorAll('.md > .hidden').length;
+  const reply = `${'The stage is **saved**.\n\n'.repeat(500)}The end.`;
+  hub.addAgentTextMessage(reply, chat);
+  expect(blocks()).toBe(501);
+  expect(unseen()).toBeGreaterThan(300);
+  const last = list.lastElementChild?.querySelector('.md > :last-child');
+  await frames(2);
+  const top = last?.getBoundingClientRect().top;
+  const shown = new Set<number>();
+  while (unseen() > 0) {
+    shown.add(unseen());
+    await frames(1);
+    expect(last?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, 0);
+  }
+  expect(shown.size).toBeGreaterThan(3);
+
+  // Further up nothing tells where the reader will go on.
+  scroller.scrollTop = 2000;
+  await frames();
+  hub.addAgentTextMessage(reply, chat);
+  expect(unseen()).toBe(0);
+});
+
 test('older items come in slices, those next to the reader first', async () => {
   fill(300);
   hub.renderMessages();

@@ -181,7 +181,8 @@ export class TimelineWindow {
   private loadSlice(chunkStart: number): void {
     const { messagesScrollEl: scroller } = this;
     const chat = this.hub.store.getActiveChat();
-    if (!chat?.timeline || !scroller) return;
+    // The event of a scroll comes a frame late, when its list may be gone.
+    if (!chat?.timeline || !scroller?.isConnected) return;
     const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
     const start = Math.max(chunkStart, this.start - TIMELINE_LOAD_SLICE_SIZE);
     this.timelineStartByChat.set(chat.id, start);
