@@ -97,7 +97,8 @@ async function prepareMoments(page, preparation) {
     await page.evaluate(`(async () => { await ${moment}.before(); await bench.painted(); })()`);
     await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
     const started = await busyTime();
-    await page.evaluate(`(async () => { ${moment}.press(); await bench.painted(); })()`);
+    // The picture is awaited from before the press: what the page does once it is shown is no part of the wait.
+    await page.evaluate(`(async () => { const shown = bench.painted(); ${moment}.press(); await shown; })()`);
     const time = (await busyTime()) - started;
     await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
     await page.evaluate(`(async () => { await bench.painted(); await ${moment}.after?.(); })()`);
