@@ -355,6 +355,23 @@ test('what is typed while a turn waits for the first connection waits behind it'
   expect(sent()).toEqual(['one', 'two']);
 });
 
+test('a prompt that waits for the first connection goes out as that helper takes it, on the model it was sent with', async () => {
+  let open = () => {};
+  Reflect.set(hub.wsManager, 'starting', new Promise<void>((resolve) => (open = resolve)));
+  hub.selectModel('codex', 'gpt-6-astra');
+  hub.messageSender.sendContentToChat('one', a);
+  show(b);
+  hub.selectModel('codex', 'gpt-5.6-terra');
+  hub.skillsManager.helperHasSkills = () => true;
+  hub.skillsManager.promptFieldsForProject = () => ({ skills: [], skills_fingerprint: 'known' });
+  open();
+  await vi.waitFor(() =>
+    expect(hub.frames).toMatchObject([
+      { prompt: 'one', model: 'gpt-6-astra', skills_fingerprint: 'known', message_index: 1 },
+    ]),
+  );
+});
+
 test('managed turns wait for one installation of their runtime, and a stopped one is never sent', async () => {
   let installed = false;
   let finishInstall = (_result: SetupResult) => {};

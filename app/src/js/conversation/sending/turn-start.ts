@@ -65,6 +65,8 @@ interface RequestedTurn {
   prompt: string;
   images: ImageAttachment[];
   options: SendOptions;
+  /** As chosen when the prompt was sent: by the time it leaves, the composer may show another choice. */
+  choice: { provider: string; model: string };
 }
 
 /** A request that is ready to be written. */
@@ -122,7 +124,12 @@ export class TurnStart {
         : this.showPrompt(content, chat, images, options);
     }
     const account = accountOfChat(hub, chat.id);
-    const request = { chat, kind, item, prompt, images, options } as const;
+    const { provider, model } = findChoice(hub, chat);
+    const choice = {
+      provider: options.executionProvider ?? provider,
+      model: options.executionModel ?? model,
+    };
+    const request = { chat, kind, item, prompt, images, options, choice } as const;
     if (isKnown(account)) return this.sendUnder(account, request);
     this.markRunning(chat, options.submittedAt);
     if (!account.key) {
@@ -137,10 +144,25 @@ export class TurnStart {
 
   private sendUnder(account: KnownAccount, request: RequestedTurn): boolean {
     const { hub } = this;
-    const { chat, kind, item, prompt, images, options } = request;
+    const { chat, options } = request;
+    const { useQuorvexCredits } = account.choices;
+    const turn = this.prepare(account, request);
+    hub.saveProjects();
+    this.markRunning(chat, options.submittedAt);
+    hub.beginTurnActionCost(chat.id, useQuorvexCredits);
+    reportTurnStart(hub, turn.frame);
+    if (useQuorvexCredits) hub.quorvexHarness.warmParser();
+    else if (!hub.wsManager.starting) return this.write(turn);
+    void this.writeWhenReady(turn);
+    return true;
+  }
+
+  private prepare(account: KnownAccount, request: RequestedTurn): PreparedTurn {
+    const { hub } = this;
+    const { chat, kind, item, prompt, images, options, choice } = request;
     const { useQuorvexCredits } = account.choices;
     if (useQuorvexCredits && hub.migrateLegacyQuorvexCreditsChat(chat)) this.noteProviderChange(chat);
-    const selection = this.selectExecution(chat, useQuorvexCredits, options);
+    const selection = getExecutionSelection(hub, useQuorvexCredits, choice.provider, choice.model);
     const execution = describeExecution(hub, chat, selection);
     const prompts = chat.timeline?.filter(isPrompt) ?? [];
     const frame = buildMessageForChat(hub, chat, {
@@ -155,22 +177,7 @@ export class TurnStart {
       frame.prompt = options.contentWhenResumed;
       frame.images = undefined;
     }
-    const turn: PreparedTurn = {
-      request,
-      chat,
-      kind,
-      frame,
-      selection,
-      providerChanged: execution.providerChanged ?? false,
-    };
-    hub.saveProjects();
-    this.markRunning(chat, options.submittedAt);
-    hub.beginTurnActionCost(chat.id, useQuorvexCredits);
-    reportTurnStart(hub, frame);
-    if (useQuorvexCredits) hub.quorvexHarness.warmParser();
-    else if (!hub.wsManager.starting) return this.write(turn);
-    void this.writeWhenReady(turn);
-    return true;
+    return { request, chat, kind, frame, selection, providerChanged: execution.providerChanged ?? false };
   }
 
   /**
@@ -233,13 +240,6 @@ export class TurnStart {
     if (!hub.isPlaytestActive() || hub.store.get('activePlaytestChatId') !== chat.id) return;
     console.log('[SEND] Clearing stale playtestActive flag');
     hub.clearPlaytestState('stale panel in send');
-  }
-
-  private selectExecution(chat: Chat, managed: boolean, options: SendOptions): ExecutionSelection {
-    const choice = findChoice(this.hub, chat);
-    const provider = options.executionProvider ?? choice.provider;
-    const model = options.executionModel ?? choice.model;
-    return getExecutionSelection(this.hub, managed, provider, model);
   }
 
   private showPrompt(
@@ -326,8 +326,10 @@ export class TurnStart {
     const account = accountOfChat(this.hub, chat.id);
     const hasOtherKey = account.key !== turn.frame.api_key;
     if (failure || hasOtherKey) endTurnHere(this.hub, chat.id, 'unsent', failure ?? KEY_CHANGED);
-    else if (isKnown(account) && !isAsChosen(turn.frame, account)) this.sendUnder(account, turn.request);
-    else this.write(turn);
+    else if (!isKnown(account)) this.write(turn);
+    else if (!isAsChosen(turn.frame, account)) this.sendUnder(account, turn.request);
+    // Only now it is known what the helper takes, its skills above all.
+    else this.write(this.prepare(account, turn.request));
   }
 
   private write(turn: PreparedTurn): boolean {
