@@ -7,6 +7,7 @@ import { onFile } from './page-files.ts';
 
 interface StorageCopy {
   changedAt: number;
+  foundedAt: number;
   entries: Map<string, string>;
 }
 
@@ -14,9 +15,9 @@ const isEntry = (entry: [string, unknown]): entry is [string, string] => typeof 
 
 /** Without a copy the page gives its own whole set. One that is only held by another program must not be replaced so. */
 async function load(file: KeptFile): Promise<StorageCopy> {
-  const { changedAt, entries } = (await file.read()) ?? {};
+  const { changedAt, foundedAt, entries } = (await file.read()) ?? {};
   const texts = Object.entries(asRecord(entries)).filter(isEntry);
-  return { changedAt: Number(changedAt) || 0, entries: new Map(texts) };
+  return { changedAt: Number(changedAt) || 0, foundedAt: Number(foundedAt) || 0, entries: new Map(texts) };
 }
 
 export function createPageStorage(path: string) {
@@ -28,16 +29,15 @@ export function createPageStorage(path: string) {
     loaded ??= await load(file);
     return loaded;
   };
-  const save = ({ changedAt, entries }: StorageCopy) =>
-    file.write(JSON.stringify({ changedAt, entries: Object.fromEntries(entries) }));
+  const asPlain = ({ entries, ...times }: StorageCopy) => ({
+    ...times,
+    entries: Object.fromEntries(entries),
+  });
 
   return {
     /** Rejects when the copy can't be read now; the page then works on its own set alone. */
     read(): Promise<PageStorage> {
-      return onFile(path, async () => {
-        const { changedAt, entries } = await open();
-        return { changedAt, entries: Object.fromEntries(entries) };
-      });
+      return onFile(path, async () => asPlain(await open()));
     },
 
     /** A null deletes the entry. */
@@ -47,13 +47,14 @@ export function createPageStorage(path: string) {
         await onFile(path, async () => {
           waitingChanges -= 1;
           const copy = await open();
+          if (copy.changedAt === 0) copy.foundedAt = Number(changedAt) || 0;
           copy.changedAt = Number(changedAt) || 0;
           for (const [key, value] of Object.entries(asRecord(changes))) {
             if (typeof value === 'string') copy.entries.set(key, value);
             else copy.entries.delete(key);
           }
           // The last of several that wait writes for all.
-          if (waitingChanges === 0) await save(copy);
+          if (waitingChanges === 0) await file.write(JSON.stringify(asPlain(copy)));
         });
         return { success: true };
       } catch (error) {

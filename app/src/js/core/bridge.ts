@@ -114,6 +114,8 @@ export interface SecretsSnapshot {
 /** The page's local storage as the host keeps it; `changedAt` is 0 while there is no copy. */
 export interface PageStorage {
   changedAt: number;
+  /** When the copy was begun: a page that has changed nothing since has yet to meet it. */
+  foundedAt?: number;
   entries: Record<string, string>;
 }
 

@@ -45,6 +45,13 @@ test.each([
     false,
     { model: 'own', draft: 'own', tabs: 'copy' },
   ],
+  [
+    'the page meets a copy that the stand-in has begun anew',
+    own(1),
+    { ...copy(3), foundedAt: 2 },
+    false,
+    { model: 'own', draft: 'own', tabs: 'copy' },
+  ],
 ])('%s', (_case, mine, theirs, isStandIn, chosen) => {
   expect(chooseEntries(mine, theirs, isStandIn)).toEqual(chosen);
 });

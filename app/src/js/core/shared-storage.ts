@@ -19,10 +19,14 @@ function isShared(key: string, value: string): boolean {
   return !UNSHARED_KEYS.includes(key) && !(key === KEYS.mcpServers && /"(env|headers)":/.test(value));
 }
 
-/** The set to work on: the newer one. Where the two meet for the first time, what the app origin's page holds counts. */
+/**
+ * The set to work on: the newer one. Where the two meet for the first time, what the app origin's page holds counts; a
+ * copy that was lost may have been begun anew by the other page, from its old set.
+ */
 export function chooseEntries(own: PageStorage, copy: PageStorage, isStandIn: boolean): Entries {
   if (copy.changedAt === 0) return own.entries;
-  if (own.changedAt === 0) return isStandIn ? copy.entries : { ...copy.entries, ...own.entries };
+  const haveMet = own.changedAt > 0 && own.changedAt >= (copy.foundedAt ?? 0);
+  if (!haveMet) return isStandIn ? copy.entries : { ...copy.entries, ...own.entries };
   return copy.changedAt > own.changedAt ? copy.entries : own.entries;
 }
 
