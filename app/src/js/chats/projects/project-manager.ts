@@ -182,8 +182,14 @@ export class ProjectManager implements ProjectManagerApi {
   }
 
   async saveFolderApiKey(): Promise<void> {
-    const isDone = await settings.saveKeyFromDialog(this.hub, this._folderApiKeyProjectId);
-    if (isDone) this.closeFolderApiKeyModal();
+    const projectId = this._folderApiKeyProjectId;
+    const project = this.find(projectId ?? '');
+    if (!project) return this.closeFolderApiKeyModal();
+    const key = await settings.readKeyFromDialog(project);
+    // The key's check may take seconds, and the dialog be another project's by then.
+    if (key === null || projectId !== this._folderApiKeyProjectId) return;
+    settings.setProjectKey(this.hub, project, key);
+    this.closeFolderApiKeyModal();
   }
 
   clearApiKey(projectId: string): void {

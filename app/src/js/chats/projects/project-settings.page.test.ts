@@ -80,3 +80,18 @@ test.each<[string, () => unknown]>([
   remove();
   expect([...secrets]).toEqual([]);
 });
+
+test('a key whose check outlasts its dialog is not given to the project, nor closes the dialog of another', async () => {
+  const answers: ((answer: Response) => void)[] = [];
+  vi.spyOn(window, 'fetch').mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
+  hub.projects = [...hub.projects, { ...game, apiKey: 'team' }];
+  hub.projectManager.showFolderApiKeyModal('default');
+  byId('input-folder-api-key', HTMLInputElement).value = 'team';
+  const saved = hub.projectManager.saveFolderApiKey();
+  hub.projectManager.closeFolderApiKeyModal();
+  hub.projectManager.showFolderApiKeyModal('game');
+  for (const answer of answers) answer(new Response());
+  await saved;
+  expect([...secrets]).toEqual([]);
+  expect(byId('folder-api-key-modal').matches('.hidden')).toBe(false);
+});

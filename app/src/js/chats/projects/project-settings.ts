@@ -59,14 +59,9 @@ export function closeKeyDialog(hub: Hub): void {
   closeDialog(hub, 'folder-api-key-modal');
 }
 
-/** False while the field holds no key that could be saved. */
-export async function saveKeyFromDialog(hub: Hub, projectId: string | null): Promise<boolean> {
-  const project = findProject(hub, projectId);
-  if (!project) return true;
-  const key = await readKeyToSave('input-folder-api-key', 'folder-api-key-error', project.apiKey);
-  if (key === null) return false;
-  setProjectKey(hub, project, key);
-  return true;
+/** Null while the field holds no key that could be saved. */
+export function readKeyFromDialog({ apiKey }: Project): Promise<string | null> {
+  return readKeyToSave('input-folder-api-key', 'folder-api-key-error', apiKey);
 }
 
 /** An empty key puts the account's own back into force. */
