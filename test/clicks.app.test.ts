@@ -70,6 +70,24 @@ test('a chat that is opened by its tab shows in place of the settings, also by k
   await run.page.waitForSelector('#settings-modal', { hidden: true });
 });
 
+test('a press that began on a button counts for it, though its row is drawn anew before the release', async () => {
+  const { page } = run;
+  await openMcp(run);
+  await run.setSwitches({ faults: [{ route: 'POST /setup/mcp/test', effect: 'hang', times: 1 }] });
+  await pasteServers(run, { pressed: { command: 'npx' } });
+  await run.waitForText('Checking…', '[data-server="pressed"]');
+  await page.hover('[data-control="edit:pressed"]');
+  await page.mouse.down();
+  const row = await page.$('[data-server="pressed"]');
+  await page.evaluate(`document.querySelector('[data-control="switch:pressed"]').click()`);
+  await page.waitForFunction((before) => !before?.isConnected, {}, row);
+  await page.mouse.up();
+  await page.waitForSelector('#mcp-server-name-input');
+  await page.keyboard.press('Escape');
+  await page.evaluate('app.closeSettings()');
+  await run.setSwitches({});
+});
+
 /** What the user has before him, once nothing changes any more. */
 const STILL_STATE = `(async () => {
   const name = (element) =>

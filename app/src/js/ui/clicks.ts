@@ -17,7 +17,7 @@ const CONTROLS = 'a, button, input, select, textarea, summary, label, [role], [t
 const controlOf = (event: MouseEvent) => closestToTarget(event, CONTROLS);
 
 /** A control that was drawn anew meanwhile is known again by its data. */
-function isSameControl(first: HTMLElement | null, second: HTMLElement | null): boolean {
+export function isSameControl(first: HTMLElement | null, second: HTMLElement | null): boolean {
   if (first === second || !first || !second || first.isConnected) return first === second;
   const [before, now] = [first, second].map(({ dataset }) => Object.entries(dataset).join());
   return before !== '' && before === now;
