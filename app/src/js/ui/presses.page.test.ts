@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import { el } from './dom.ts';
 import { clickWhatWasPressed } from './presses.ts';
 
@@ -41,4 +42,12 @@ test.each([
   before.replaceWith(now);
   mouse('mouseup', now);
   expect(clicked).toHaveBeenCalledTimes(times);
+});
+
+test('a press on a disabled button leaves the keyboard where it is', async () => {
+  const field = el('input');
+  document.body.append(field, el('button', { disabled: true }, 'Sending'));
+  field.focus();
+  await page.getByRole('button').click({ force: true });
+  await expect.poll(() => document.activeElement).toBe(field);
 });

@@ -12,6 +12,15 @@ const STILL_PX = 4;
 
 const controlOf = (event: MouseEvent) => closestToTarget(event, PRESSABLE);
 
+/** The browser drops the focus for a disabled button, and sends no `mousedown` that could keep it. */
+function keepFocusOffDisabled(event: PointerEvent): void {
+  const { activeElement } = document;
+  if (!(activeElement instanceof HTMLElement) || !closestToTarget(event, 'button:disabled')) return;
+  setTimeout(() => {
+    if (document.activeElement === document.body) activeElement.focus({ preventScroll: true });
+  });
+}
+
 /** Follows the presses on the whole page that no listener before has stopped. */
 export function clickWhatWasPressed(): void {
   let press: { control: HTMLElement; x: number; y: number } | null = null;
@@ -43,6 +52,7 @@ export function clickWhatWasPressed(): void {
     event.stopImmediatePropagation();
   }
 
+  window.addEventListener('pointerdown', keepFocusOffDisabled, { capture: true });
   window.addEventListener('mousedown', onPress, { capture: true });
   window.addEventListener('mouseup', onRelease, { capture: true });
   window.addEventListener('click', onClick, { capture: true });
