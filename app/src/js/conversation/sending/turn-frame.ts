@@ -45,9 +45,15 @@ function skillsPromptFor(hub: Hub, chat: Chat): string | undefined {
   return hub.skillsManager.inlinePromptFor(projectIdForChat(hub, chat))?.text;
 }
 
-function customPromptFor(hub: Hub, chat: Chat, project: Project | null): string | undefined {
-  const texts = [hub.customPrompt, project?.customPrompt, skillsPromptFor(hub, chat)];
-  return texts.filter(Boolean).join('\n\n') || undefined;
+type Instructions = Pick<UnsentTurn, 'custom_prompt' | keyof SkillPromptFields>;
+
+/** The user's own prompts and the skills, in the form that the connected helper takes. */
+export function instructionsFor(hub: Hub, chat: Chat): Instructions {
+  const texts = [hub.customPrompt, projectOf(hub, chat)?.customPrompt, skillsPromptFor(hub, chat)];
+  return {
+    custom_prompt: texts.filter(Boolean).join('\n\n') || undefined,
+    ...skillsFieldsFor(hub, chat),
+  };
 }
 
 /** A steer that was turned away has its bubble already, but is told only with its own turn. */
@@ -69,7 +75,6 @@ function fitComposer(hub: Hub, managed: boolean): void {
 export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest): UnsentTurn {
   const { account, execution, messageIndex, images } = request;
   const route = { useQuorvexCredits: account.choices.useQuorvexCredits };
-  const project = projectOf(hub, chat);
   const selection = getExecutionSelection(
     hub,
     route.useQuorvexCredits,
@@ -117,8 +122,7 @@ export function buildMessageForChat(hub: Hub, chat: Chat, request: TurnRequest):
     ...resumed,
     sourcecontrol_state: chat.sourcecontrolState,
     images: images.length > 0 ? [...images] : undefined,
-    custom_prompt: customPromptFor(hub, chat, project),
-    ...skillsFieldsFor(hub, chat),
+    ...instructionsFor(hub, chat),
     messages: history.length > 0 ? history : undefined,
     rewind: rewind || undefined,
   };

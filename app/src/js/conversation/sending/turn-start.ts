@@ -28,7 +28,7 @@ import { KEY_REFUSED } from './key-check.ts';
 import type { ManagedRuntime } from './managed-runtime.ts';
 import { returnPromptToComposer } from './return-prompt.ts';
 import { dropOutdatedSessions } from './session-resume.ts';
-import { buildMessageForChat } from './turn-frame.ts';
+import { buildMessageForChat, instructionsFor } from './turn-frame.ts';
 import type { TurnRecords } from './turn-records.ts';
 
 export const NOT_CONNECTED = 'Not connected to server';
@@ -144,21 +144,6 @@ export class TurnStart {
 
   private sendUnder(account: KnownAccount, request: RequestedTurn): boolean {
     const { hub } = this;
-    const { chat, options } = request;
-    const { useQuorvexCredits } = account.choices;
-    const turn = this.prepare(account, request);
-    hub.saveProjects();
-    this.markRunning(chat, options.submittedAt);
-    hub.beginTurnActionCost(chat.id, useQuorvexCredits);
-    reportTurnStart(hub, turn.frame);
-    if (useQuorvexCredits) hub.quorvexHarness.warmParser();
-    else if (!hub.wsManager.starting) return this.write(turn);
-    void this.writeWhenReady(turn);
-    return true;
-  }
-
-  private prepare(account: KnownAccount, request: RequestedTurn): PreparedTurn {
-    const { hub } = this;
     const { chat, kind, item, prompt, images, options, choice } = request;
     const { useQuorvexCredits } = account.choices;
     if (useQuorvexCredits && hub.migrateLegacyQuorvexCreditsChat(chat)) this.noteProviderChange(chat);
@@ -177,7 +162,22 @@ export class TurnStart {
       frame.prompt = options.contentWhenResumed;
       frame.images = undefined;
     }
-    return { request, chat, kind, frame, selection, providerChanged: execution.providerChanged ?? false };
+    const turn: PreparedTurn = {
+      request,
+      chat,
+      kind,
+      frame,
+      selection,
+      providerChanged: execution.providerChanged ?? false,
+    };
+    hub.saveProjects();
+    this.markRunning(chat, options.submittedAt);
+    hub.beginTurnActionCost(chat.id, useQuorvexCredits);
+    reportTurnStart(hub, frame);
+    if (useQuorvexCredits) hub.quorvexHarness.warmParser();
+    else if (!hub.wsManager.starting) return this.write(turn);
+    void this.writeWhenReady(turn);
+    return true;
   }
 
   /**
@@ -326,10 +326,9 @@ export class TurnStart {
     const account = accountOfChat(this.hub, chat.id);
     const hasOtherKey = account.key !== turn.frame.api_key;
     if (failure || hasOtherKey) endTurnHere(this.hub, chat.id, 'unsent', failure ?? KEY_CHANGED);
-    else if (!isKnown(account)) this.write(turn);
-    else if (!isAsChosen(turn.frame, account)) this.sendUnder(account, turn.request);
-    // Only now it is known what the helper takes, its skills above all.
-    else this.write(this.prepare(account, turn.request));
+    else if (isKnown(account) && !isAsChosen(turn.frame, account)) this.sendUnder(account, turn.request);
+    // Only a connected helper tells in which form it takes skills.
+    else this.write({ ...turn, frame: { ...turn.frame, ...instructionsFor(this.hub, chat) } });
   }
 
   private write(turn: PreparedTurn): boolean {
