@@ -7,7 +7,7 @@ import {
   installPluginWithHelperFallback,
   persistPluginBootstrapKey,
 } from '../setup/studio/plugin-install.ts';
-import { byId, el } from '../ui/dom.ts';
+import { byId, el, setDisabled } from '../ui/dom.ts';
 import { icon } from '../ui/icons.ts';
 
 const HASH_LENGTH = 16;
@@ -64,7 +64,7 @@ export async function installPlugin(hub: Hub): Promise<void> {
   const button = byId('btn-install-plugin', HTMLButtonElement);
   if (button.disabled) return;
   const contentBefore = [...button.childNodes];
-  button.disabled = true;
+  setDisabled(button, true);
   button.classList.add('loading');
   button.replaceChildren(el('span', { class: 'spin' }), 'Installing...');
   try {
@@ -80,7 +80,7 @@ export async function installPlugin(hub: Hub): Promise<void> {
   } catch (error) {
     button.replaceChildren(...contentBefore);
     // The button works again before the alert, which gives the focus back to it.
-    button.disabled = false;
+    setDisabled(button, false);
     const reason = errorMessage(error);
     hub.showAppAlertModal(
       'Plugin Install Failed',
@@ -88,7 +88,7 @@ export async function installPlugin(hub: Hub): Promise<void> {
       '#btn-install-plugin',
     );
   } finally {
-    button.disabled = false;
+    setDisabled(button, false);
     button.classList.remove('loading');
   }
 }

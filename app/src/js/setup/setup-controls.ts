@@ -1,6 +1,6 @@
 /** What the setup screens have in common: status lines and buttons that work. */
 import type { ElementId } from '../core/element-ids.ts';
-import { byId, el } from '../ui/dom.ts';
+import { byId, el, setDisabled } from '../ui/dom.ts';
 import { hushCount } from '../ui/speak.ts';
 
 export type Tone = 'plain' | 'working' | 'ok' | 'warning' | 'error';
@@ -21,7 +21,7 @@ export function writeLine(id: ElementId, text: string, tone: Tone = 'plain'): vo
 /** The button shows its spinner in place of its label. */
 export function setLoading(id: ElementId, isLoading: boolean): void {
   const button = byId(id, HTMLButtonElement);
-  button.disabled = isLoading;
+  setDisabled(button, isLoading);
   button.classList.toggle('loading', isLoading);
   button.classList.toggle('is-loading', isLoading);
   button.ariaBusy = isLoading ? 'true' : null;

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { byId, el, findById } from './dom.ts';
+import { byId, el, findById, setDisabled } from './dom.ts';
 
 afterEach(() => document.body.replaceChildren());
 
@@ -40,3 +40,17 @@ test('a control is found with its type', () => {
   expect(() => byId('btn-send')).toThrow('#btn-send');
   expect(() => findById('input-message', HTMLButtonElement)).toThrow('HTMLButtonElement');
 });
+
+test.each([false, true])(
+  'a button that has worked has the keyboard again, unless a field took it: %s',
+  async (isElsewhere) => {
+    const [button, field] = [el('button', {}, 'Update'), el('input', {})];
+    document.body.append(button, field);
+    button.focus();
+    setDisabled(button, true);
+    await vi.waitFor(() => expect(document.activeElement).toBe(document.body));
+    if (isElsewhere) field.focus();
+    setDisabled(button, false);
+    expect(document.activeElement).toBe(isElsewhere ? field : button);
+  },
+);

@@ -112,3 +112,14 @@ export function setText(element: Element | null, text: string): void {
 export function setShown(id: ElementId, isShown: boolean): void {
   byId(id).classList.toggle('hidden', !isShown);
 }
+
+/** The buttons that had the focus when they were disabled. */
+const unfocused = new WeakSet<HTMLButtonElement>();
+
+/** The browser takes the focus from a button that is disabled. It comes back with the button if nobody has it by then. */
+export function setDisabled(button: HTMLButtonElement, isDisabled: boolean): void {
+  if (isDisabled && document.activeElement === button) unfocused.add(button);
+  button.disabled = isDisabled;
+  if (isDisabled || !unfocused.delete(button)) return;
+  if (document.activeElement === document.body) button.focus({ preventScroll: true });
+}

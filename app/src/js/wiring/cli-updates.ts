@@ -7,7 +7,7 @@ import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { DEFAULT_LOCAL_SERVER_BASE } from '../core/urls.ts';
 import { localApiFetch } from '../link/local-api-auth.ts';
-import { findById } from '../ui/dom.ts';
+import { findById, setDisabled } from '../ui/dom.ts';
 import { hushCount } from '../ui/speak.ts';
 
 const MAX_STATUS_LENGTH = 8000;
@@ -40,7 +40,7 @@ class UpdateRow {
   }
 
   begin(label: string, text = ''): void {
-    this.button.disabled = true;
+    setDisabled(this.button, true);
     this.button.replaceChildren(label);
     this.show(text);
     this.spinnerEl?.classList.remove('hidden');
@@ -68,7 +68,7 @@ class UpdateRow {
   end(): void {
     this.spinnerEl?.classList.add('hidden');
     if (!this.statusTextEl?.textContent?.trim()) this.statusEl?.classList.add('hidden');
-    this.button.disabled = false;
+    setDisabled(this.button, false);
     this.button.replaceChildren(...this.restingContent);
   }
 }
