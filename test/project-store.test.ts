@@ -233,21 +233,22 @@ test('a manifest that someone else has written is read and merged; deleted chats
 });
 
 test.each([
-  ['with backups', true],
-  ['without any', false],
-])('a damaged manifest %s is set aside, and saving goes on', async (_name, withBackups) => {
+  ['with its twin', [], ['chat-1', 'chat-2']],
+  ['with earlier versions', ['twin'], ['chat-1']],
+  ['without any copy', ['twin', 'backups'], []],
+])('a damaged manifest %s is set aside, and saving goes on', async (_name, lost, found) => {
   const page = await store('chat-1');
   page.store.addChat('default', testChat('chat-2'));
   await page.save();
   await writeFile(inData(MANIFEST), '{"version":2,"proj');
-  if (!withBackups) await rm(inData(`${MANIFEST}.backups`), { recursive: true });
+  for (const copy of lost) await rm(inData(`${MANIFEST}.${copy}`), { recursive: true });
 
   const again = await openPage();
-  expect(chatIds(again)).toEqual(withBackups ? ['chat-1'] : []);
-  expect(again.problem).toBe(withBackups ? null : 'damaged');
+  expect(chatIds(again)).toEqual(found);
+  expect(again.problem).toBe(found.length > 0 ? null : 'damaged');
   again.store.addChat('default', testChat('chat-3'));
   expect(await again.save()).toBe(true);
-  expect(chatIds(await openPage())).toEqual(withBackups ? ['chat-1', 'chat-3'] : ['chat-3']);
+  expect(chatIds(await openPage())).toEqual([...found, 'chat-3']);
 });
 
 test('without the helper, a damaged manifest is copied before it is replaced', async () => {
@@ -269,6 +270,23 @@ test('a chat damaged while it is open is written anew', async () => {
   chat.title = 'Whole again';
   expect(await page.save()).toBe(true);
   expect((await (await openPage()).chat('chat-1')).title).toBe('Whole again');
+});
+
+test('a chat whose file was damaged comes from its backup, which the user is told once', async () => {
+  const page = await store('chat-1');
+  (await page.chat('chat-1')).title = 'Coins';
+  expect(await page.save()).toBe(true);
+  (await page.chat('chat-1')).title = 'Gems';
+  expect(await page.save()).toBe(true);
+  await writeFile(inData(chatFile('chat-1')), '');
+
+  const next = await openPage();
+  expect((await next.chat('chat-1')).title).toBe('Coins');
+  expect(next.restored).toEqual(['Coins']);
+  expect(await next.save()).toBe(true);
+  const last = await openPage();
+  expect((await last.chat('chat-1')).title).toBe('Coins');
+  expect(last.restored).toEqual([]);
 });
 
 test('a chat that was deleted elsewhere leaves the list when it is opened', async () => {
@@ -708,7 +726,7 @@ test('a hand-over leaves a damaged manifest in its place, and its chat is listed
   await page.end();
   expect(await read(MANIFEST)).toBe('{"version":2,"proj');
   const again = await openPage();
-  expect(chatIds(again)).toEqual(['chat-2']);
+  expect(chatIds(again)).toEqual(['chat-1', 'chat-2']);
   await again.end();
 });
 

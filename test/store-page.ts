@@ -17,6 +17,8 @@ export class StorePage {
   readonly hub: TestHub;
   /** What the user is told of chats that don't show. */
   problem: string | null = null;
+  /** Titles of the chats of which the user is told that they come from a backup. */
+  readonly restored: string[] = [];
   private readonly bridge: object;
 
   private constructor({ userData, helperPort, secrets = new Map(), startWaitMs }: StorePageOptions) {
@@ -39,9 +41,13 @@ export class StorePage {
       get: (name) => secrets.get(name) ?? '',
       set: (name, value) => void secrets.set(name, value),
     };
-    this.manager = new ProjectSyncManager(this.hub, (problem) => {
-      this.problem = problem;
-    });
+    this.manager = new ProjectSyncManager(
+      this.hub,
+      (problem) => {
+        this.problem = problem;
+      },
+      (title) => void this.restored.push(title),
+    );
     if (startWaitMs !== undefined) this.manager.startWaitMs = startWaitMs;
   }
 

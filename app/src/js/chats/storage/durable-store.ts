@@ -165,10 +165,14 @@ export class DurableStore {
         ![...chats.keys()].some((path) => this.awaitsMigration(path, chats)) &&
         this.quarantineCorruptManifest(),
     });
+    const { manifest } = result.known;
+    const isNewManifest = manifest !== this.known.manifest;
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
     if (!this.hasHandedOver) await this.noteUnlisted(result.known.manifest === null ? projects : null);
+    // The host logs what fails.
+    if (manifest !== null && isNewManifest) await this.files.writeFile?.(this.paths.manifestTwin, manifest);
     if (result.committed) await this.cleanUp();
     return result.committed;
   }

@@ -9,6 +9,8 @@ const UNREADABLE = 'Chat data could not be read. Restore a backup before editing
 export type LoadedChat =
   | 'loaded'
   | 'loaded-and-changed'
+  /** The file was damaged, and the record is that of its last backup. */
+  | 'restored'
   /** The file couldn't be read now; another attempt may succeed. */
   | 'unreadable'
   | 'damaged'
@@ -48,6 +50,7 @@ export function fillChat(
     const { _debugId } = chat;
     for (const name of Object.keys(chat)) Reflect.deleteProperty(chat, name);
     Object.assign(chat, loaded.chat, _debugId && { _debugId });
+    if (read.recovered) return 'restored';
     return loaded.changed || hasAdditions ? 'loaded-and-changed' : 'loaded';
   } catch (error) {
     console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath, error);

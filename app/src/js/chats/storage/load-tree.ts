@@ -24,8 +24,14 @@ export interface TreeSources {
 
 /** Null while the stored manifest, or the file that counts without it, can't be read. Nothing else may stand in for it: it may well be whole. */
 export async function loadFromStorage(sources: TreeSources): Promise<LoadedTree | null> {
-  const { client, context } = sources;
+  const { client, context, paths } = sources;
   const read = await client.readStorageFile({ kind: 'manifest' });
+  // The helper has moved the damaged file away, and gives an earlier version at best.
+  const isLost =
+    read.state === 'found' ? read.recovered : read.state === 'damaged' && read.text === undefined;
+  const twin = isLost ? await readCopy(sources, paths.manifestTwin) : null;
+  if (twin) return { projects: twin, source: 'store', recovered: true };
+
   if (read.state === 'missing') return loadLegacyTree(sources, { recovered: false });
   if (read.state !== 'found') {
     console.error('[STORAGE] Failed to read split storage:', read.error);
@@ -46,20 +52,28 @@ export async function loadFromStorage(sources: TreeSources): Promise<LoadedTree 
 
 /** The manifest is damaged, and the helper had no part in it. */
 async function recoverTree(sources: TreeSources, damagedManifest: string): Promise<LoadedTree | null> {
-  const { files, paths, context } = sources;
-  try {
-    const backup = await files.readFile?.(`${paths.manifest}.bak`);
-    if (backup?.success && backup.content) {
-      const projects = projectsFromStorageManifest(JSON.parse(backup.content), context);
-      if (projects.some(({ chats }) => chats.length > 0)) {
-        console.error('[STORAGE][RECOVERY] Recovered split storage from manifest.json.bak');
-        return { projects, source: 'store', recovered: true, damagedManifest };
-      }
-    }
-  } catch (error) {
-    console.warn('[STORAGE][RECOVERY] Backup manifest is unavailable or invalid:', error);
+  const { manifest, manifestTwin } = sources.paths;
+  // Earlier versions kept the second one.
+  for (const copy of [manifestTwin, `${manifest}.bak`]) {
+    const projects = await readCopy(sources, copy);
+    if (projects) return { projects, source: 'store', recovered: true, damagedManifest };
   }
   return loadLegacyTree(sources, { recovered: true, damagedManifest });
+}
+
+/** Null for a copy that lists no chat: another source may know some. */
+async function readCopy({ files, context }: TreeSources, path: string): Promise<Project[] | null> {
+  try {
+    const copy = await files.readFile?.(path);
+    if (!copy?.success || !copy.content) return null;
+    const projects = projectsFromStorageManifest(JSON.parse(copy.content), context);
+    if (!projects.some(({ chats }) => chats.length > 0)) return null;
+    console.error('[STORAGE][RECOVERY] Recovered split storage from its copy:', path);
+    return projects;
+  } catch (error) {
+    console.warn('[STORAGE][RECOVERY] Backup manifest is unavailable or invalid:', error);
+    return null;
+  }
 }
 
 async function loadLegacyTree(

@@ -17,7 +17,7 @@ import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits
 import { DurableStore } from './durable-store.ts';
 import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
 import { holdsAdditions, type LoadedChat } from './load-chat.ts';
-import { type LoadProblem, showLoadNotice } from './load-notice.ts';
+import { type LoadProblem, showLoadNotice, showRestoredChat } from './load-notice.ts';
 import type { LoadedTree } from './load-tree.ts';
 import { adoptProjectKeys } from './project-keys.ts';
 import { createDefaultProject, type TreeContext } from './project-tree.ts';
@@ -60,6 +60,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   constructor(
     private readonly hub: Hub,
     private readonly showProblem = showLoadNotice,
+    private readonly showRestored = showRestoredChat,
   ) {
     this.saves = new SaveQueue({
       lastFlushLargestChatChars: () => this.durable?.lastFlushLargestChatChars ?? 0,
@@ -315,13 +316,17 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   async ensureChatLoaded(chat: Chat, projectId: string): Promise<boolean> {
     if (!isUnwritableChat(chat)) return true;
-    const outcome = this.durable && (await this.loadChat(this.durable, chat, projectId));
-    return outcome === 'loaded' || outcome === 'loaded-and-changed';
+    if (this.durable) await this.loadChat(this.durable, chat, projectId);
+    return !isUnwritableChat(chat);
   }
 
   private async loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
     const outcome = await durable.loadChat(chat, projectId);
-    if (outcome === 'loaded-and-changed') this.markChatDirty(chat.id);
+    if (outcome === 'loaded-and-changed' || outcome === 'restored') this.markChatDirty(chat.id);
+    if (outcome === 'restored') {
+      this.showRestored(chat.title);
+      this.saveToLocal();
+    }
     if (outcome === 'deleted') {
       durable.removeDeletedChatReference(projectId, chat.id);
       this.hub.store.removeChat(chat.id);

@@ -17,6 +17,8 @@ const nameOf = (id: string): string => encodeURIComponent(id || 'unknown');
 
 export class StorePaths {
   readonly manifest: string;
+  /** The host's copy of the manifest. The helper's backups are earlier versions, which lack the newest chat. */
+  readonly manifestTwin: string;
   /** The single file in which early versions kept everything. */
   readonly legacy: string;
   /** A second copy of the document that was handed over while the helper was committing it. */
@@ -26,6 +28,7 @@ export class StorePaths {
 
   constructor(private readonly userData: string) {
     this.manifest = `${userData}/projects/manifest.json`;
+    this.manifestTwin = `${this.manifest}.twin`;
     this.legacy = `${userData}/projects.json`;
     this.contested = `${userData}/projects/handed-over.json`;
     this.unlisted = `${userData}/projects/unlisted.json`;
