@@ -69,6 +69,13 @@ test('a tab is called by its chat alone, without its close button', () => {
   expect(page.getByRole('tab', { name: 'a', exact: true }).elements()).toHaveLength(1);
 });
 
+test('a click on the tab of the open chat closes the settings over it, and leaves the place that is read', () => {
+  new TitlebarTabs(hub).bind();
+  document.querySelector<HTMLElement>('.tab.active')?.click();
+  expect(hub.calls).toContain('settings.leave');
+  expect(hub.calls).not.toContain('chatManager.setActive');
+});
+
 test('a tab that only begins in view comes into it whole with the keyboard', async () => {
   new TitlebarTabs(hub).bind();
   const strip = document.querySelector<HTMLElement>('#titlebar-tab-strip');

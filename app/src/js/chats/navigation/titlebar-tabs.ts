@@ -221,10 +221,10 @@ export class TitlebarTabs implements TitlebarTabsApi {
     this.render();
   }
 
-  /** The open chat too: the settings may lie over it. */
   private activate(chatId: string, options?: OpeningOptions): void {
-    if (this.hub.store.getChatById(chatId)) {
-      void this.hub.chatManager.setActive(chatId, undefined, options);
-    }
+    const { hub } = this;
+    // Opened anew, the chat would go to its end. But the settings may lie over it.
+    if (isOnScreen(hub, chatId)) hub.settings.leave();
+    else if (hub.store.getChatById(chatId)) void hub.chatManager.setActive(chatId, undefined, options);
   }
 }
