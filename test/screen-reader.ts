@@ -34,7 +34,7 @@ export async function listen(page: Page): Promise<void> {
     };
     new MutationObserver((changes) => {
       const read = new Set<Node>();
-      for (const { type, target, addedNodes, removedNodes } of changes) {
+      for (const { type, target, addedNodes } of changes) {
         if (type === 'attributes') {
           const revealed = target instanceof Element ? [target, ...target.querySelectorAll(REGIONS)] : [];
           for (const region of revealed.filter(
@@ -44,7 +44,6 @@ export async function listen(page: Page): Promise<void> {
           }
           continue;
         }
-        void removedNodes;
         for (const node of type === 'characterData' ? [target] : addedNodes) {
           const spoken = node.isConnected ? readFor(node) : null;
           if (spoken) read.add(spoken);

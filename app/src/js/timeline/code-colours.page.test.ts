@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { el } from '../ui/dom.ts';
 import { drawMessage } from './message-formatter.ts';
 
@@ -12,7 +12,10 @@ function show(text: string): HTMLElement {
 
 const colouredBlocks = (text: HTMLElement) => text.querySelectorAll('pre:has(span)').length;
 
-afterEach(() => document.body.replaceChildren());
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+});
 
 test('code in view has its colours in the first picture, and all other code of a long reply soon after', async () => {
   const text = show(fenced('local best = 1 -- <b>\n'.repeat(10)).repeat(60));
@@ -22,6 +25,14 @@ test('code in view has its colours in the first picture, and all other code of a
   expect(colouredBlocks(text)).toBeLessThan(30);
   await expect.poll(() => colouredBlocks(text)).toBe(60);
   expect(text.querySelector('b')).toBeNull();
+});
+
+test('code that arrives while the window is minimised has no frame to wait for', async () => {
+  const frames = vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(0);
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  const text = show(fenced('local a'));
+  await expect.poll(() => colouredBlocks(text)).toBe(1);
+  expect(frames).not.toHaveBeenCalled();
 });
 
 test('each text is coloured that is drawn while a longer one still takes its colours', async () => {

@@ -3,7 +3,7 @@
  * elsewhere. They are most of the elements of a long reply, and change no height.
  */
 import type { SafeMarkup } from '../core/markup.ts';
-import { afterPaint } from '../ui/after-paint.ts';
+import { afterPaint, beforePaint } from '../ui/after-paint.ts';
 import { highlightCode } from '../ui/code-highlighter.ts';
 import { fromMarkup } from '../ui/dom.ts';
 import { highlightLua } from '../ui/lua-highlighter.ts';
@@ -34,7 +34,7 @@ const waiting: PlainCode[] = [];
 export function colourCodeLater(text: ParentNode): void {
   const coloured = { code: 0, markup: 0 };
   for (const element of text.querySelectorAll('pre > code[class]')) {
-    if (drawn.length === 0) requestAnimationFrame(colourCodeInView);
+    if (drawn.length === 0) beforePaint(colourCodeInView);
     drawn.push({ element, coloured });
   }
 }

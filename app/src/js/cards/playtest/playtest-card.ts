@@ -3,7 +3,7 @@ import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { PlaytestItem, PlaytestScreenshot, PlaytestScript } from '../../core/records.ts';
 import { enhanceMessageLinks } from '../../timeline/list/links.ts';
-import { formatMessage } from '../../timeline/message-formatter.ts';
+import { drawMessage } from '../../timeline/message-formatter.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { highlightLua } from '../../ui/lua-highlighter.ts';
@@ -153,7 +153,7 @@ function createTile(hub: Hub, { path, filename }: PlaytestScreenshot): HTMLEleme
 }
 
 function createResult(hub: Hub, message: string): HTMLElement {
-  const result = el('div', { class: 'playtest-result-entry md' }, fromMarkup(formatMessage(message)));
+  const result = el('div', { class: 'playtest-result-entry md' }, drawMessage(message));
   enhanceMessageLinks(hub, result);
   return result;
 }

@@ -35,6 +35,12 @@ const pathsByScript = (chat: Chat) =>
 const statusLines = () => page.texts('.playtest-status-text');
 const spinners = () => page.all('.playtest-panel .spin').length;
 
+test('the code in a result has its colours', async () => {
+  start(a);
+  result(a, '```lua\nlocal a\n```');
+  await expect.poll(() => page.texts('.playtest-result-entry .hljs-keyword')).toEqual(['local']);
+});
+
 test('a playtest grows in place, takes the hints while it runs, and still takes what comes after its stop', () => {
   start(a);
   start(a);
