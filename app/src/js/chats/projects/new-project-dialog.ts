@@ -4,9 +4,8 @@ import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { clearApiKeyValidation, readKeyToSave } from '../../setup/sign-in/api-validation.ts';
 import { byId, setShown } from '../../ui/dom.ts';
-import { showDialog } from '../../ui/modals.ts';
+import { hideDialog, showDialog } from '../../ui/modals.ts';
 import { createProject, projectNameFromFolder } from './create-project.ts';
-import { closeDialog } from './dialogs.ts';
 
 const keyField = () => byId('input-project-api-key', HTMLInputElement);
 const readKey = () => readKeyToSave('input-project-api-key', 'project-api-key-error');
@@ -19,7 +18,7 @@ export function showNewProjectDialog(hub: Hub): void {
 export function closeNewProjectDialog(hub: Hub): void {
   keyField().value = '';
   clearApiKeyValidation('input-project-api-key', 'project-api-key-error');
-  closeDialog(hub, 'new-project-modal');
+  hideDialog(hub, 'new-project-modal');
 }
 
 export async function createWithoutDirectory(hub: Hub): Promise<void> {

@@ -3,11 +3,11 @@ import { accountOnScreen } from '../../core/accounts.ts';
 import type { ProjectManagerApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, Project } from '../../core/records.ts';
+import { hideDialog } from '../../ui/modals.ts';
 import { ProjectSyncManager } from '../storage/project-sync-manager.ts';
 import { activateProject } from './active-project.ts';
 import { createProject } from './create-project.ts';
 import { deleteProject } from './delete-project.ts';
-import { closeDialog } from './dialogs.ts';
 import {
   closeNewProjectDialog,
   createWithDirectory,
@@ -158,7 +158,7 @@ export class ProjectManager implements ProjectManagerApi {
 
   closeConfigureDirModal(): void {
     this._configureDirProjectId = null;
-    closeDialog(this.hub, 'configure-dir-modal');
+    hideDialog(this.hub, 'configure-dir-modal');
   }
 
   changeDirectory(projectId: string): Promise<void> {
@@ -211,7 +211,7 @@ export class ProjectManager implements ProjectManagerApi {
 
   closeCustomPromptModal(): void {
     this._customPromptProjectId = null;
-    closeDialog(this.hub, 'folder-custom-prompt-modal');
+    hideDialog(this.hub, 'folder-custom-prompt-modal');
   }
 
   clearCustomPrompt(projectId: string): void {

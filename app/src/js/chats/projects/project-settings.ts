@@ -5,10 +5,9 @@ import { shellBridge } from '../../core/platform.ts';
 import type { Project } from '../../core/records.ts';
 import { clearApiKeyValidation, readKeyToSave } from '../../setup/sign-in/api-validation.ts';
 import { byId, findById, setShown } from '../../ui/dom.ts';
-import { showDialog } from '../../ui/modals.ts';
+import { hideDialog, showDialog } from '../../ui/modals.ts';
 import { keepProjectKey } from '../storage/project-keys.ts';
 import { bringKeyIntoForce, showWorkingFolder } from './active-project.ts';
-import { closeDialog } from './dialogs.ts';
 
 function findProject(hub: Hub, projectId: string | null): Project | undefined {
   return hub.projects.find(({ id }) => id === projectId);
@@ -56,7 +55,7 @@ export function showKeyDialog(hub: Hub, project: Project): void {
 export function closeKeyDialog(hub: Hub): void {
   keyField().value = '';
   clearApiKeyValidation('input-folder-api-key', 'folder-api-key-error');
-  closeDialog(hub, 'folder-api-key-modal');
+  hideDialog(hub, 'folder-api-key-modal');
 }
 
 /** Null while the field holds no key that could be saved. */
@@ -93,5 +92,5 @@ export function savePromptFromDialog(hub: Hub, projectId: string | null): void {
   const unseen = prompt.slice(0, prompt.length - defaultValue.length).trim();
   project.customPrompt = [unseen, value.trim()].filter(Boolean).join('\n\n') || null;
   hub.saveProjects();
-  closeDialog(hub, 'folder-custom-prompt-modal');
+  hideDialog(hub, 'folder-custom-prompt-modal');
 }
