@@ -95,3 +95,28 @@ test('a dialog that opens by itself waits for a pause, and takes no word from th
   await run.page.keyboard.press('Space');
   expect(await run.page.evaluate('app.wsManager.userRetries')).toBe(0);
 });
+
+test.each([
+  ['Control', 't'],
+  ['Alt', 'ArrowDown'],
+] as const)(
+  '%s+%s in the middle of a rename keeps the name, and takes the keyboard to the chat',
+  async (held, key) => {
+    run = await startRun({ switches: { turns: [{ steps: [say('An answer.')] }] } });
+    const { keyboard } = run.page;
+    await run.ask('first');
+    await run.waitForText('An answer.');
+    await run.newChat();
+    await run.page.type('#input-message', 'draft ');
+    await run.page.focus('.chat-item.active');
+    await keyboard.press('F2');
+    await keyboard.type('Coins');
+    await keyboard.down(held);
+    await keyboard.press(key);
+    await keyboard.up(held);
+    await run.page.waitForSelector('.chat-item.active:not([aria-label="Open Coins"])');
+    await keyboard.type('and gems');
+    await waitForDraft('and gems');
+    expect(await run.page.$('[aria-label="Open Coins"]')).not.toBeNull();
+  },
+);

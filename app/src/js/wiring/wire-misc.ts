@@ -1,7 +1,7 @@
 /** What the whole document listens to. */
 import type { Hub } from '../core/hub.ts';
 import { findProjectByChatId } from '../core/project-of-chat.ts';
-import { closestToTarget } from '../ui/dom.ts';
+import { closestToTarget, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { findTopModal } from '../ui/modals.ts';
 import { isSetupUp, isShown } from '../ui/screens.ts';
@@ -26,12 +26,23 @@ function onShortcut(hub: Hub, event: KeyboardEvent): void {
   const isCovered = isShown('settings-modal') || isSetupUp() || findTopModal() !== undefined;
   if (!isCovered && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
+    finishName();
     hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
   }
   if ((event.ctrlKey || event.metaKey) && (event.key === 't' || event.key === 'n')) {
     event.preventDefault();
-    if (!isCovered) createChatBesideActive(hub);
+    if (isCovered) return;
+    finishName();
+    createChatBesideActive(hub);
   }
+}
+
+/** A name that is edited in the sidebar keeps the keyboard, and would take what is written for the next chat. */
+function finishName(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement && field.matches('.name-input'))) return;
+  field.blur();
+  findById('input-message')?.focus();
 }
 
 function createChatBesideActive(hub: Hub): void {
