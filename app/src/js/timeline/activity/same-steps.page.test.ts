@@ -155,6 +155,14 @@ test.each(['a', 'b'] as const)(
   },
 );
 
+test('a turn that was stopped just before an exit reads as stopped after it', () => {
+  page.startTurn(page.a);
+  page.hub.showStatus('Stopping');
+  page.hub.statusManager.markStepsAsCutOff();
+  restart();
+  expect(shown().at(-1)).toBe('Stopped');
+});
+
 test.each(['a', 'b'] as const)('a step goes on when the exit is called off, with chat %s open', (id) => {
   page.startTurn(page.a);
   page.show(page[id]);

@@ -84,10 +84,11 @@ export function describeSettled(item: StatusItem, endedAt: number | null): strin
 }
 
 /**
- * What an open item says when its step may not have been completed, in place of the past form. Null for mere thinking.
+ * What an open item says when its step may not have been completed, in place of the past form. Null for mere thinking, and
+ * for a stop: whatever ends the turn, it is stopped.
  */
 export function describeCutOffStep(item: StatusItem): string | null {
   const { label, detail } = stepOf(item);
-  if (item.thinkingHeadline || label === 'Thinking') return null;
+  if (item.thinkingHeadline || ['Thinking', 'Stopping'].includes(label)) return null;
   return `Interrupted: ${joinStatusText(label, collapseMultilineDetail(detail))}`;
 }
