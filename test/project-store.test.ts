@@ -740,3 +740,16 @@ test('a page that goes during start-up hands over what was made, beside what was
   await page.end();
   expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
 });
+
+test('a chat that only a hand-over has listed outlasts damage to the list, also after a start that changes nothing', async () => {
+  const page = await store('chat-1');
+  page.store.addChat('default', testChat('chat-2'));
+  page.manager.saveToLocal();
+  page.manager.handOverUnsaved();
+  await page.end();
+  const next = await openPage();
+  expect(chatIds(next)).toEqual(['chat-1', 'chat-2']);
+  await next.end();
+  await writeFile(inData(MANIFEST), '{"version":2,"proj');
+  expect(chatIds(await openPage())).toEqual(['chat-1', 'chat-2']);
+});

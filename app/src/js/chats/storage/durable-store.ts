@@ -10,7 +10,7 @@ import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } 
 import { fillChat, type LoadedChat } from './load-chat.ts';
 import { type LoadedTree, loadFromStorage } from './load-tree.ts';
 import { mergeStoredTree } from './merge-tree.ts';
-import type { TreeContext } from './project-tree.ts';
+import { serializeManifest, type TreeContext } from './project-tree.ts';
 import { type HostFiles, type StorageClient, UNAVAILABLE } from './storage-client.ts';
 import type { ChatTarget, StorePaths } from './store-paths.ts';
 import { type Unlisted, UnlistedNote } from './unlisted.ts';
@@ -170,9 +170,10 @@ export class DurableStore {
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
-    if (!this.hasHandedOver) await this.noteUnlisted(result.known.manifest === null ? projects : null);
-    // The host logs what fails.
-    if (manifest !== null && isNewManifest) await this.files.writeFile?.(this.paths.manifestTwin, manifest);
+    if (!this.hasHandedOver) {
+      await this.noteUnlisted(manifest === null ? projects : null);
+      if (manifest !== null && isNewManifest) await this.writeTwin(manifest);
+    }
     if (result.committed) await this.cleanUp();
     return result.committed;
   }
@@ -195,6 +196,12 @@ export class DurableStore {
     );
     // The host deletes no backups, and a first commit that is on its way may make the file anew.
     void this.noteUnlisted(isListed ? null : projects);
+    if (isListed) void this.writeTwin(serializeManifest(projects, this.paths));
+  }
+
+  /** The host logs what fails. */
+  private async writeTwin(manifest: string): Promise<void> {
+    await this.files.writeFile?.(this.paths.manifestTwin, manifest);
   }
 
   resumeAfterHandOver(): Promise<void> {
