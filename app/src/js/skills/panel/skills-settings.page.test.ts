@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { press as pressOnce } from '../../testing/press.ts';
 import { ignoreStraySecondClicks } from '../../ui/clicks.ts';
 import { byId } from '../../ui/dom.ts';
 import type { SkillImportResult } from '../import/import-records.ts';
@@ -311,7 +312,8 @@ test('a double click on Discard discards one skill, not also the next', async ()
   localStorage.setItem(skillsStorageKey('test-key'), JSON.stringify({ set_aside }));
   const { manager } = await openPanel();
   for (const detail of [1, 2]) {
-    document.querySelector('[data-control^="discard:"]')?.dispatchEvent(new MouseEvent('click', { detail }));
+    const discard = document.querySelector<HTMLElement>('[data-control^="discard:"]');
+    if (discard) pressOnce(discard, detail);
   }
   expect(manager.setAside.map(({ skill }) => skill.slug)).toEqual(['b']);
 });
