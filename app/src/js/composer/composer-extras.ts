@@ -58,6 +58,8 @@ class ComposerExtras {
       { capture: true },
     );
     panel.addEventListener('click', (event) => this.followRouteDropdown(event));
+    // Whoever has gone to another chat by a shortcut means its draft with the next Enter.
+    this.hub.store.subscribe('activeChatId', () => this.close());
   }
 
   private open(): void {

@@ -103,6 +103,14 @@ describe('extras panel', () => {
     expect([send.mock.calls, stopInference.mock.calls]).toEqual([[], []]);
   });
 
+  test('another chat closes it, so that Enter sends the draft there', async () => {
+    await open();
+    for (const chatId of ['chat-2', 'chat-1']) hub.store.set('activeChatId', chatId);
+    expect(isOpen()).toBe(false);
+    await keys('{Enter}');
+    expect([send.mock.calls.length, pickFiles.mock.calls.length]).toEqual([1, 0]);
+  });
+
   test('it leaves keys to the queue, to an input method and to a dialog that comes up', async () => {
     await open();
     await keys('{Alt>}{Enter}{/Alt}');

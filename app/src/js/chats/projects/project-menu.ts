@@ -119,7 +119,7 @@ export function showProjectMenu(
     {
       class: 'popover menu project-context-menu',
       attrs: { role: 'menu', 'aria-label': `Options of ${project.name}` },
-      on: { keydown: onMenuKey },
+      on: { keydown: onMenuKey, focusout: closeWhenLeft },
     },
     entriesOf(hub, project).flatMap((entry) => [
       entry.afterSeparator && el('div', { class: 'menu-sep' }),
@@ -152,6 +152,11 @@ export function showProjectMenu(
       { signal, capture: true },
     );
   });
+}
+
+/** A shortcut may have opened a chat, which takes the keyboard. A window that is left keeps its menu. */
+function closeWhenLeft({ currentTarget, relatedTarget }: FocusEvent & { currentTarget: HTMLElement }): void {
+  if (relatedTarget instanceof Node && !currentTarget.contains(relatedTarget)) closeProjectMenu();
 }
 
 function onMenuKey(event: KeyboardEvent & { currentTarget: HTMLElement }): void {

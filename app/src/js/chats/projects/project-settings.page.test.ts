@@ -6,6 +6,7 @@ import { byId, el } from '../../ui/dom.ts';
 import { EMPTY_STORE } from '../storage/known-store.ts';
 import { mergeStoredTree } from '../storage/merge-tree.ts';
 import { ProjectManager } from './project-manager.ts';
+import { showProjectMenu } from './project-menu.ts';
 
 let hub: TestHub;
 let secrets: Map<string, string>;
@@ -94,4 +95,13 @@ test('a key whose check outlasts its dialog is not given to the project, nor clo
   await saved;
   expect([...secrets]).toEqual([]);
   expect(byId('folder-api-key-modal').matches('.hidden')).toBe(false);
+});
+
+test('a project’s menu goes when a shortcut takes the keyboard elsewhere', () => {
+  showProjectMenu(hub, 'default', { left: 0, bottom: 0 });
+  const menu = document.querySelector('.project-context-menu');
+  expect(menu?.contains(document.activeElement)).toBe(true);
+  const composer = document.body.appendChild(el('textarea'));
+  composer.focus();
+  expect([menu?.isConnected, document.activeElement]).toEqual([false, composer]);
 });
