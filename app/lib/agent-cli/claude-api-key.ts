@@ -8,6 +8,7 @@ import { inOrder } from '../system/in-order.ts';
 import { parsePrivateJson } from '../system/private-json.ts';
 import { OWNER_ONLY, replaceFile } from '../system/replace-file.ts';
 import { readHostSecret, readSecrets, writeHostSecret } from '../system/secrets.ts';
+import { whenFree } from '../system/when-free.ts';
 
 const API_KEY_SECRET = 'host:claude-api-key';
 
@@ -36,7 +37,7 @@ async function handToClaudeCode(apiKey: string): Promise<void> {
 
 async function readIfPresent(path: string): Promise<string | null> {
   try {
-    return await readFile(path, 'utf8');
+    return await whenFree(() => readFile(path, 'utf8'));
   } catch (error) {
     if (isMissingPath(error)) return null;
     throw error;

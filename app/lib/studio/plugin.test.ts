@@ -1,4 +1,5 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import * as files from 'node:fs/promises';
 import https from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,6 +8,8 @@ import { createCertificate } from '../../../peers/certificate.ts';
 import { type LocalServer, serve } from '../testing/local-server.ts';
 import { formatNetworkError, getPluginStatus, init, installPlugin } from './plugin.ts';
 import { computeComparablePluginHash } from './plugin-source.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 const SOURCE = '\nprint("plugin")';
 const HASH = computeComparablePluginHash(SOURCE);
@@ -37,6 +40,7 @@ afterEach(async () => {
   await site.close();
   rmSync(folder, { recursive: true });
   vi.restoreAllMocks();
+  vi.mocked(files.readFile).mockReset();
 });
 
 const answer: Parameters<typeof serve>[0] = ({ url = '' }, response) => {
@@ -50,6 +54,20 @@ function setUp({ url }: LocalServer): void {
   const pluginsFolder = join(folder, 'Roblox/Plugins');
   init({ userDataPath: folder, siteUrl: url, pluginsFolder, retryDelayMs: 1 });
 }
+
+test('a virus scanner that looks into each new file for a moment costs neither the key nor the plugin', async () => {
+  writeFileSync(join(folder, 'quorvex-plugin-bootstrap.json'), '{"apiKey": "qvx_key"}');
+  const { readFile } = await vi.importActual<typeof files>('node:fs/promises');
+  const seen = new Set<unknown>();
+  vi.mocked(files.readFile).mockImplementation(async (path, options) => {
+    if (seen.has(path)) return readFile(path, options);
+    seen.add(path);
+    throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  });
+  expect(await installPlugin()).toMatchObject({ success: true });
+  expect(readFileSync(pluginPath, 'utf8')).toContain('qvx_key');
+  expect(seen.size).toBe(2);
+});
 
 test('the plugin is installed with the key of the account and counts as current until a newer one is out', async () => {
   expect(await getPluginStatus()).toEqual({ installed: false });

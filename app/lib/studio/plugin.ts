@@ -17,6 +17,7 @@ import {
   schemesBehind,
   withRetries,
 } from '../system/request.ts';
+import { whenFree } from '../system/when-free.ts';
 import {
   computeComparablePluginHash,
   computePluginHash,
@@ -136,10 +137,15 @@ function resolvePluginDownloadUrl(address: unknown): string {
     : `${siteUrl}${DEFAULT_SOURCE_PATH}`;
 }
 
+/** Virus scanners look first. */
+function readNewFile(path: string): Promise<string> {
+  return whenFree(() => readFile(path, 'utf8'));
+}
+
 async function readBootstrapApiKey(): Promise<string> {
   try {
     const path = join(known().userDataPath, PLUGIN_BOOTSTRAP_STATE_FILE);
-    return readText(asRecord(JSON.parse(await readFile(path, 'utf8'))).apiKey);
+    return readText(asRecord(JSON.parse(await readNewFile(path))).apiKey);
   } catch {
     return ''; // Installed without a key.
   }
@@ -160,7 +166,7 @@ export async function installPlugin(): Promise<PluginInstallResult> {
     const path = join(folder, PLUGIN_FILE);
     await replaceFile(path, plugin);
     status.forget();
-    const [expected, written] = [plugin, await readFile(path, 'utf8')].map(computePluginHash);
+    const [expected, written] = [plugin, await readNewFile(path)].map(computePluginHash);
     if (written !== expected) {
       throw new Error(`Installed plugin hash mismatch (expected ${expected}, got ${written})`);
     }
@@ -184,7 +190,7 @@ async function findStatus(): Promise<PluginStatus> {
     const folder = getPluginsFolder();
     const path = folder && join(folder, PLUGIN_FILE);
     if (!path || !existsSync(path)) return { installed: false };
-    source = await readFile(path, 'utf8');
+    source = await readNewFile(path);
   } catch (error) {
     console.error('Failed to get plugin status:', error);
     return { installed: false, error: formatNetworkError(error) };

@@ -9,6 +9,7 @@ import { errorMessage, isMissingPath } from '../../src/js/core/errors.ts';
 import { asRecord, parseJson, readText } from '../../src/js/core/outside-values.ts';
 import { inOrder } from './in-order.ts';
 import { endProcess, identifyProcess, signalProcess } from './process-utils.ts';
+import { whenFree } from './when-free.ts';
 
 const END_POLL_MS = 50;
 const KILL_LIMIT_MS = 1000;
@@ -35,7 +36,7 @@ export async function forgetProcess(notePath: string): Promise<void> {
 /** Ends what an earlier run has left: politely, and by force after `graceMs`. */
 export async function endLeftover(notePath: string, graceMs: number): Promise<void> {
   try {
-    const text = await readFile(notePath, 'utf8').catch((error) => {
+    const text = await whenFree(() => readFile(notePath, 'utf8')).catch((error) => {
       if (isMissingPath(error)) return null;
       throw error;
     });
