@@ -83,17 +83,28 @@ test('a prompt behind a turn that a lost connection ended leaves with the next c
   expect(await run.page.$('#queue-indicator')).toBeNull();
 });
 
-test('a dialog that opens by itself waits for a pause, and takes no word from the prompt', async () => {
-  run = await startRun();
-  await run.newChat();
-  await run.page.type('#input-message', 'Delete the old backup ');
-  await run.page.evaluate('app.wsManager.showErrorModal()');
-  await run.page.keyboard.type('but keep the map');
+test('while the helper is away, its dialog takes neither words nor keys, and what was sent leaves once it is back', async () => {
+  const turns = [FOR_EVER, { prompt: 'gem', steps: [say('Gems too.')] }];
+  run = await startRun({ switches: { turns } });
+  const { page } = run;
+  await run.ask('run for ever');
+  await run.waitForText('I am at it.');
+  await run.setSwitches({ turns, exitBeforeReady: 1 });
+  const helper = findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
+  process.kill(Number(helper?.pid), 'SIGKILL');
+  await page.waitForFunction('app.wsManager.state !== "open"');
+  await run.send('a gem');
+  await page.type('#input-message', 'Delete the old backup ');
+  expect(await page.$('#connection-error-modal:not(.hidden)')).toBeNull();
+  await page.waitForSelector('#connection-error-modal:not(.hidden)', { visible: true });
+  await page.keyboard.type('but keep the map');
   await waitForDraft('Delete the old backup but keep the map');
-  await run.page.waitForSelector('#connection-error-modal:not(.hidden)', { visible: true });
-  // The next blank would have pressed Retry.
-  await run.page.keyboard.press('Space');
-  expect(await run.page.evaluate('app.wsManager.userRetries')).toBe(0);
+  expect(await page.evaluate('app.wsManager.userRetries')).toBe(0);
+
+  await run.setSwitches({ turns });
+  await run.waitForText('The connection was lost');
+  await run.waitForText('Gems too.');
+  await waitForDraft('Delete the old backup but keep the map');
 });
 
 test.each([

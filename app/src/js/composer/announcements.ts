@@ -4,7 +4,7 @@ import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { getBool, KEYS, set } from '../core/storage.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
-import { byId, findById } from '../ui/dom.ts';
+import { findById } from '../ui/dom.ts';
 import { isTyping } from '../ui/keys.ts';
 import { hideDialog, showDialog } from '../ui/modals.ts';
 import { notePickedModel } from './selection/picked-model.ts';
@@ -12,21 +12,18 @@ import { notePickedModel } from './selection/picked-model.ts';
 interface Announcement {
   model: string;
   modalId: ElementId;
-  tryButtonId: ElementId;
   shownKey: string;
 }
 
 const ASTRA: Announcement = {
   model: 'gpt-6-astra',
   modalId: 'astra-announcement-modal',
-  tryButtonId: 'btn-astra-try',
   shownKey: KEYS.astraAnnouncementShown,
 };
 
 const FABLE_51: Announcement = {
   model: 'claude-fable-5-1[1m]',
   modalId: 'fable51-announcement-modal',
-  tryButtonId: 'btn-fable51-try',
   shownKey: KEYS.fable51AnnouncementShown,
 };
 
@@ -43,10 +40,10 @@ async function isSignedIn(hub: Hub, provider: keyof ModelAuthMap): Promise<boole
   }
 }
 
-function show(hub: Hub, { modalId, tryButtonId, shownKey }: Announcement): boolean {
+function show(hub: Hub, { modalId, shownKey }: Announcement): boolean {
   // The next blank of someone who is typing would press the button that changes the model.
   if (!findById(modalId) || getBool(shownKey) || isTyping()) return false;
-  showDialog(hub, modalId, byId(tryButtonId));
+  showDialog(hub, modalId, null);
   return true;
 }
 

@@ -364,6 +364,7 @@ test('a prompt that waits for the first connection goes out as that helper takes
   hub.selectModel('codex', 'gpt-5.6-terra');
   hub.skillsManager.helperHasSkills = () => true;
   hub.skillsManager.promptFieldsForProject = () => ({ skills: [], skills_fingerprint: 'known' });
+  Reflect.set(hub.wsManager, 'starting', null);
   open();
   await vi.waitFor(() =>
     expect(hub.frames).toMatchObject([

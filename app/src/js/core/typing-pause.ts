@@ -14,6 +14,11 @@ export class TypingPause {
     this.lastKeyAt = performance.now();
   }
 
+  /** What has been pasted may be answered at once, while the user writes on. */
+  notePaste(): void {
+    this.lastKeyAt = performance.now() - PAUSE_MS;
+  }
+
   /** The user does something else, which may well open a dialog. */
   endWriting(): void {
     this.lastKeyAt = Number.NEGATIVE_INFINITY;

@@ -195,10 +195,12 @@ test('a new connection ends the turns of the last one, then tells the helper wha
   ]);
   store.clearAllProcessing();
 
-  // The helper may be another one after each drop.
-  await failTimes(1);
+  // The helper may be another one after each drop. However long it takes, what is sent meanwhile waits.
+  await failTimes(5);
+  const { starting } = link;
+  expect(starting).not.toBeNull();
   FakeSocket.last.open();
-  expect(link.starting).not.toBeNull();
+  expect(link.starting).toBe(starting);
   finishBriefing();
   await vi.advanceTimersByTimeAsync(0);
   expect(link.starting).toBeNull();

@@ -29,7 +29,6 @@ function isFrame(value: unknown): value is InboundFrame {
 export class WebSocketManager implements WebSocketManagerApi {
   ws: WebSocket | null = null;
   state: ConnectionState = 'idle';
-  starting: Promise<void> | null = null;
   /** Begun since the last open or the user's last Retry. */
   connectAttempts = 0;
   baseBackoffMs = 300;
@@ -49,18 +48,18 @@ export class WebSocketManager implements WebSocketManagerApi {
   private connectionGeneration = 0;
   /** The attempt of the user's Retry has neither opened nor failed yet. */
   private userRetryPending = false;
-  private endStart = () => {};
+  private announceReady = () => {};
+  private nextReady = this.awaitReady();
 
-  constructor(private readonly hub: Hub) {
-    this.beginStart();
+  constructor(private readonly hub: Hub) {}
+
+  get starting(): Promise<void> | null {
+    return this.takesPrompts ? null : this.nextReady;
   }
 
-  private beginStart(): void {
-    this.starting ??= new Promise((resolve) => {
-      this.endStart = () => {
-        this.starting = null;
-        resolve();
-      };
+  private awaitReady(): Promise<void> {
+    return new Promise((resolve) => {
+      this.announceReady = resolve;
     });
   }
 
@@ -100,7 +99,7 @@ export class WebSocketManager implements WebSocketManagerApi {
 
   showErrorModal(): void {
     if (!findById(MODAL) || isShown(MODAL)) return;
-    showDialog(this.hub, MODAL, findById('btn-connection-retry'), () => {
+    showDialog(this.hub, MODAL, null, () => {
       this.errorModalShows += 1;
       this.reportErrorModal();
     });
@@ -184,7 +183,6 @@ export class WebSocketManager implements WebSocketManagerApi {
   private onOpen(): void {
     const { hub } = this;
     this.state = 'open';
-    this.beginStart();
     performance.mark('helper-connected');
     this.log('ws_open', { attempt: this.connectAttempts });
     this.connectAttempts = 0;
@@ -218,7 +216,8 @@ export class WebSocketManager implements WebSocketManagerApi {
     planModeManager.handleReconnect();
     for (const chatId of stoppedChats) messageSender.processNextQueued(chatId);
     messageSender.releaseOverdueQueues();
-    this.endStart();
+    this.announceReady();
+    this.nextReady = this.awaitReady();
   }
 
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */
@@ -256,7 +255,6 @@ export class WebSocketManager implements WebSocketManagerApi {
       // The user is about to restart, and no later connection would tell these chats what became of their turns.
       for (const id of this.chatsWithSentTurns()) this.hub.messageSender.abandonTurn(id, 'disconnected');
       this.showErrorModal();
-      this.endStart();
     }
     const delayMs = this.computeReconnectDelay();
     this.state = 'backoff';

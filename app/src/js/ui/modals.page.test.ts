@@ -144,7 +144,7 @@ test('the keyboard goes to the composer when what opened the dialog has been del
   await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));
 });
 
-test('a dialog waits until nobody types, and none of its buttons takes the next key', () => {
+test('a dialog waits until nobody types, and leaves the keyboard in the text until Tab', () => {
   vi.useFakeTimers();
   const input = byId('input-message', HTMLTextAreaElement);
   const press = (key: string) => input.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
@@ -159,9 +159,15 @@ test('a dialog waits until nobody types, and none of its buttons takes the next 
   vi.advanceTimersByTime(2900);
   expect([isOpen(), document.activeElement]).toEqual([false, input]);
   vi.advanceTimersByTime(100);
-  expect([isOpen(), document.activeElement?.ariaModal]).toEqual([true, 'true']);
+  expect([isOpen(), document.activeElement]).toEqual([true, input]);
+  press('Tab');
+  expect(document.activeElement?.id).toBe('btn-close-app-alert');
+  // Whatever opens or is drawn below the dialog from now on leaves the keyboard to it.
+  input.focus();
+  expect(document.activeElement?.id).toBe('btn-close-app-alert');
 
   modals.closeAppAlertModal();
+  input.focus();
   press('a');
   press('Enter');
   modals.showAppAlertModal('', 'The answer to what was entered');

@@ -2,7 +2,8 @@ import type { AppAlertOptions, ModalsApi } from '../core/contracts/link.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById, setShown } from './dom.ts';
-import { typing, watchTyping } from './typing.ts';
+import { readAloud, speak } from './speak.ts';
+import { isTextField, typing, watchTyping } from './typing.ts';
 
 const DELETE_CHAT = 'chat-delete-confirm-modal';
 const DELETE_PROJECT = 'project-delete-confirm-modal';
@@ -32,22 +33,28 @@ function findOpenDialog(): { dialog: Element; controls: HTMLElement[] } | null {
   return { dialog, controls: controls.filter(isFocusableVisible) };
 }
 
-/** Tab goes round inside the open dialog. */
+/** Tab goes round inside the open dialog, and into one that has left the keyboard where the user writes. */
 function onTab(event: KeyboardEvent): void {
   const open = event.key === 'Tab' ? findOpenDialog() : null;
   if (!open) return;
+  const { activeElement } = document;
   const [first, last] = [open.controls[0], open.controls.at(-1)];
-  if (document.activeElement !== (event.shiftKey ? first : last)) return;
+  if (open.dialog.contains(activeElement) && activeElement !== (event.shiftKey ? first : last)) return;
   event.preventDefault();
   (event.shiftKey ? last : first)?.focus();
 }
 
+/** Dialogs that have had the keyboard since they opened. */
+const entered = new WeakSet<Element>();
+
 /** A chat that opens below the dialog would take the keyboard. */
 function onFocus({ target, relatedTarget }: FocusEvent): void {
-  const open = findOpenDialog();
-  if (!open || !(target instanceof Node) || open.dialog.contains(target)) return;
-  const before = open.controls.find((control) => control === relatedTarget);
-  (before ?? open.controls[0])?.focus();
+  const dialog = findTopModal();
+  if (!dialog || !(target instanceof Node)) return;
+  if (dialog.contains(target)) entered.add(dialog);
+  else if (!entered.has(dialog)) return;
+  else if (relatedTarget instanceof HTMLElement && dialog.contains(relatedTarget)) relatedTarget.focus();
+  else findPanel(dialog)?.focus();
 }
 
 /** Keeps the keyboard in whatever dialog is open, and until then where the user writes. */
@@ -79,7 +86,10 @@ function callOffDialog(modalId: ElementId): void {
   waitingDialogs.delete(modalId);
 }
 
-/** The dialog takes the keyboard, which `hideDialog` gives back. Nobody who types has asked for one: it waits then. */
+/**
+ * The dialog takes the keyboard, which `hideDialog` gives back. Nobody who types has asked for one: it waits for a pause
+ * then, and leaves the keyboard in the text. One that opens by itself names no control to focus.
+ */
 export function showDialog(
   keeper: FocusKeeper,
   modalId: ElementId,
@@ -94,20 +104,27 @@ export function showDialog(
     const modal = findById(modalId);
     keeper.captureModalFocus(modalId);
     for (const field of textFieldsOf(modal)) openedWith.set(field, field.value);
-    modal?.classList.remove('hidden');
-    if (typing.isWriting) focusPanel(modal);
-    else focused?.focus();
+    if (!modal) return;
+    modal.classList.remove('hidden');
+    takeKeyboard(modal, focused);
     onShown();
   });
   if (isWaiting) waitingDialogs.set(modalId, callOff);
 }
 
-/** Focuses the dialog, not one of its buttons: a key that was meant for the text must decide nothing. */
-function focusPanel(modal: HTMLElement | null): void {
-  const panel = modal?.querySelector<HTMLElement>('[aria-modal="true"]');
-  if (!panel) return;
-  panel.tabIndex = -1;
-  panel.focus();
+function takeKeyboard(modal: Element, focused: HTMLElement | null): void {
+  entered.delete(modal);
+  const isAskedFor = focused !== null && !typing.isWriting;
+  if (isAskedFor) focused.focus();
+  else if (isTextField(document.activeElement)) speak(readAloud(modal));
+  else findPanel(modal)?.focus();
+}
+
+/** The dialog itself takes the focus where none of its buttons may: a key that was meant for the text must decide nothing. */
+function findPanel(modal: Element): HTMLElement | null {
+  const panel = modal.querySelector<HTMLElement>('[aria-modal="true"]');
+  if (panel) panel.tabIndex = -1;
+  return panel;
 }
 
 /** Also calls off a dialog that still waits. Where none is open, the keyboard stays where it is. */
@@ -256,15 +273,14 @@ export class Modals implements ModalsApi {
       findById('input-message'),
     ];
     modalFocusReturnTargets.delete(modalId);
+    const focused = document.activeElement;
+    const open = findTopModal();
+    // The dialog may never have had the keyboard.
+    if (isTextField(focused) || open?.contains(focused)) return;
     const usable = candidates.filter((candidate) => candidate instanceof Element).filter(isFocusableVisible);
     // A dialog that is still open has the first claim.
-    const open = findOpenDialog();
-    if (open?.dialog.contains(document.activeElement)) return;
-    const target = open
-      ? (usable.find((element) => open.dialog.contains(element)) ?? open.controls[0])
-      : usable[0];
+    const target = open ? (usable.find((element) => open.contains(element)) ?? findPanel(open)) : usable[0];
     if (!target) return;
-    const focused = document.activeElement;
     // Once the dialog is gone from the screen; a user who types somewhere else by then stays there.
     requestAnimationFrame(() => document.activeElement === focused && target.focus());
   }

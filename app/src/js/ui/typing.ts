@@ -9,8 +9,11 @@ const TELL_HOST_EVERY_MS = 1000;
 export const typing = new TypingPause();
 let hostToldAt = Number.NEGATIVE_INFINITY;
 
+export const isTextField = (target: EventTarget | null) =>
+  target instanceof Element && target.matches(TEXT_FIELDS);
+
 function isTextKey({ target, key, shiftKey, isComposing }: KeyboardEvent): boolean {
-  if (!(target instanceof Element) || !target.matches(TEXT_FIELDS)) return false;
+  if (!isTextField(target)) return false;
   return isComposing || (key === 'Enter' ? shiftKey : key !== 'Escape' && key !== 'Tab');
 }
 
@@ -30,6 +33,6 @@ function onKey(event: KeyboardEvent): void {
 
 export function watchTyping(): void {
   document.addEventListener('keydown', onKey, { capture: true });
-  for (const act of ['pointerdown', 'paste'])
-    document.addEventListener(act, () => typing.endWriting(), { capture: true });
+  document.addEventListener('pointerdown', () => typing.endWriting(), { capture: true });
+  document.addEventListener('paste', () => typing.notePaste(), { capture: true });
 }

@@ -6,6 +6,7 @@ import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
+import { findTopModal } from '../ui/modals.ts';
 import { onClicks } from './bind.ts';
 
 export function wireComposer(hub: Hub): void {
@@ -78,7 +79,8 @@ function onComposerKey(hub: Hub, event: KeyboardEvent): void {
 
 function canStop(hub: Hub): boolean {
   const chatId = hub.activeChat?.id;
-  if (!chatId) return false;
+  // The key is meant for a dialog that has come up while the user was writing.
+  if (!chatId || findTopModal()) return false;
   return hub.isChatProcessing(chatId) || hub.messageHandler.hasPendingClaudeMissingSessionRetry(chatId);
 }
 

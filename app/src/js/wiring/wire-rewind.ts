@@ -1,6 +1,7 @@
 import type { Hub } from '../core/hub.ts';
 import { findById } from '../ui/dom.ts';
 import { findTopModal } from '../ui/modals.ts';
+import { isTextField } from '../ui/typing.ts';
 import { onClicks } from './bind.ts';
 
 export function wireRewind(hub: Hub): void {
@@ -15,8 +16,8 @@ export function wireRewind(hub: Hub): void {
     if (event.key !== 'Enter' || findTopModal() !== dialog) return;
     // The key that opened the dialog may still be down.
     if (event.repeat) event.preventDefault();
-    // A button that has the keyboard speaks for itself: Enter on "Cancel" must not revert.
-    else if (event.target instanceof HTMLButtonElement) return;
+    // A button that has the keyboard speaks for itself: Enter on "Cancel" must not revert. In a text it ends the prompt.
+    else if (event.target instanceof HTMLButtonElement || isTextField(event.target)) return;
     else if (event.target instanceof Element && event.target.ariaModal) {
       // The dialog has come up while the user was writing, and this key was meant for the text.
       event.preventDefault();

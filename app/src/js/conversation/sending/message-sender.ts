@@ -83,8 +83,11 @@ export class MessageSender implements MessageSenderApi {
     };
     // A command is a request of its own, never a word to the running turn.
     const isCommand = images.length === 0 && findSlashCommand(content) !== null;
-    // A turn that still waits for connection, account or runtime has reached no agent that could be steered.
-    const mustWait = this.hub.messageEditor.isWritingScripts(chat.id) || this.isAwaitingRuntime(chat.id);
+    // A turn that still waits for connection, account or runtime has reached no agent that could be steered, and one that
+    // has lost its connection reaches none any more.
+    const isOutOfReach =
+      this.isAwaitingRuntime(chat.id) || (turn.running && !this.hub.wsManager.takesPrompts);
+    const mustWait = this.hub.messageEditor.isWritingScripts(chat.id) || isOutOfReach;
     switch (mustWait ? 'queue' : routePrompt(turn, submission.queueMode || isCommand)) {
       case 'start':
         this.sendContentToChat(content, chat, false, images, {

@@ -174,8 +174,8 @@ export class TurnStart {
     this.markRunning(chat, options.submittedAt);
     hub.beginTurnActionCost(chat.id, useQuorvexCredits);
     reportTurnStart(hub, frame);
-    if (useQuorvexCredits) hub.quorvexHarness.warmParser();
-    else if (!hub.wsManager.starting) return this.write(turn);
+    if (!useQuorvexCredits) return this.write(turn);
+    hub.quorvexHarness.warmParser();
     void this.writeWhenReady(turn);
     return true;
   }
@@ -334,6 +334,10 @@ export class TurnStart {
   private write(turn: PreparedTurn): boolean {
     const { hub } = this;
     const { chat, kind, frame } = turn;
+    if (hub.wsManager.starting) {
+      void this.writeWhenReady(turn);
+      return true;
+    }
     const record = this.turns.of(chat.id);
     const clientSentAtMs = this.turns.nextStamp();
     const stamped = { ...frame, client_sent_at_ms: clientSentAtMs };

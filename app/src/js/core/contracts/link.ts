@@ -9,10 +9,7 @@ export interface WebSocketManagerApi {
   /** Replaced at every connection attempt: compare by identity to notice a reconnection. */
   readonly ws: WebSocket | null;
   readonly state: ConnectionState;
-  /**
-   * Set until the page's first connection takes prompts or the user has been told that there is none, and again until each
-   * later connection takes them.
-   */
+  /** Set while there is no connection that takes prompts, and done as soon as one does. */
   readonly starting: Promise<void> | null;
   /** The helper is connected and has heard of the key, the MCP servers and the skills. */
   readonly takesPrompts: boolean;
