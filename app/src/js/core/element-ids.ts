@@ -163,6 +163,7 @@ export const ELEMENT_IDS = Object.freeze([
   'btn-connection-open-folder',
   'btn-connection-support',
   'btn-connection-close-app',
+  'connection-folder-error',
   'connection-restart-step',
   'connection-restart-title',
   'connection-restart-body',

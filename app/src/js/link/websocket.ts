@@ -108,6 +108,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   hideErrorModal(): void {
     this.resetRetryButton();
     hideRestartStep();
+    findById('connection-folder-error')?.classList.add('hidden');
     hideDialog(this.hub, MODAL);
   }
 

@@ -129,3 +129,12 @@ test.each(['Enter', 'Escape'])(
     expect([send.mock.calls, stopInference.mock.calls]).toEqual([[], []]);
   },
 );
+
+test('a folder of the helper that cannot be opened is named', async () => {
+  const openExternal = vi.fn().mockRejectedValue(new Error('Nothing exists there'));
+  vi.stubGlobal('shellBridge', { getUserDataPath: async () => '/data', openExternal });
+  show('connection-error-modal');
+  await userEvent.click(byId('btn-connection-open-folder'));
+  await vi.waitFor(() => expect(byId('connection-folder-error').textContent).toContain('/data/bin'));
+  vi.unstubAllGlobals();
+});

@@ -3,7 +3,7 @@ import { openDiscordInvite, openExternalUrl } from '../core/community-links.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { folderUrl, siteUrlFromConfig } from '../core/urls.ts';
-import { findById } from '../ui/dom.ts';
+import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { findWrittenText, holdFocusInDialogs } from '../ui/modals.ts';
 import { toastStack } from '../ui/notice-toast.ts';
@@ -36,8 +36,16 @@ function wireSettings(hub: Hub): void {
 // ---- the helper can't be reached
 
 async function openHelperFolder(): Promise<void> {
-  const userData = await shellBridge()?.getUserDataPath?.();
-  if (userData) await shellBridge()?.openExternal?.(folderUrl(`${userData}/bin`));
+  const folder = `${await shellBridge()?.getUserDataPath?.()}/bin`;
+  const note = byId('connection-folder-error');
+  note.classList.add('hidden');
+  try {
+    await shellBridge()?.openExternal?.(folderUrl(folder));
+  } catch (error) {
+    console.warn('The folder of the helper was not opened:', error);
+    note.textContent = `This folder is missing or can't be opened: ${folder}`;
+    note.classList.remove('hidden');
+  }
 }
 
 function wireConnectionError(hub: Hub): void {
