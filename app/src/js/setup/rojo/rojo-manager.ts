@@ -140,7 +140,7 @@ export class RojoManager implements RojoManagerApi {
     byId('rojo-error-message').textContent = message || 'An error occurred';
     byId('rojo-error-details').textContent = details;
     setShown('rojo-error-log-container', details.trim() !== '');
-    this.openDialog('rojo-error-modal', null);
+    this.openDialog('rojo-error-modal', 'btn-ok-rojo-error');
   }
 
   closeErrorModal(): void {
@@ -155,8 +155,8 @@ export class RojoManager implements RojoManagerApi {
     hideDialog(this.hub, 'rojo-setup-modal');
   }
 
-  private openDialog(modalId: ElementId, focusedId: ElementId | null): void {
+  private openDialog(modalId: ElementId, focusedId: ElementId): void {
     // A start that fails is told twice: by the end of its process, then by the host's answer.
-    if (!isShown(modalId)) showDialog(this.hub, modalId, focusedId && byId(focusedId));
+    if (!isShown(modalId)) showDialog(this.hub, modalId, byId(focusedId));
   }
 }
