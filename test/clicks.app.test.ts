@@ -88,6 +88,22 @@ test('a press that began on a button counts for it, though its row is drawn anew
   await run.setSwitches({});
 });
 
+test('a press that meets a dialog in the moment in which it opens by itself goes to what lies below', async () => {
+  const { page } = run;
+  await page.evaluate(`
+    app.showAppAlertModal('Out of credits', 'Add credits to go on with this model.');
+    globalThis.opening = document.querySelector('#app-alert-modal').getAnimations()[0];
+    opening.pause();
+  `);
+  await page.click('#btn-settings');
+  await page.waitForSelector('#settings-modal', { visible: true });
+  expect(await page.$('#app-alert-modal.hidden')).toBeNull();
+  await page.evaluate('opening.finish()');
+  await page.mouse.click(5, 5);
+  await page.waitForSelector('#app-alert-modal', { hidden: true });
+  await page.evaluate('app.closeSettings()');
+});
+
 /** What the user has before him, once nothing changes any more. */
 const STILL_STATE = `(async () => {
   const name = (element) =>

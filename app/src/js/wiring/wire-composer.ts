@@ -11,8 +11,6 @@ import { onClicks } from './bind.ts';
 
 export function wireComposer(hub: Hub): void {
   wireInput(hub);
-  const sendButton = findById('btn-send');
-  if (sendButton) keepKeyboardFromDisabled(sendButton);
   onClicks({
     'btn-send': (event) => {
       hub.createRipple(event, byId('btn-send'));
@@ -28,18 +26,6 @@ export function wireComposer(hub: Hub): void {
   initComposerTooltips();
   wireSelects(hub);
   wireToggles(hub);
-}
-
-/**
- * The first click may disable the button, and a press on a disabled button takes the focus from the text without an
- * event of its own. Nothing has the focus then; after Tab another control has it.
- */
-function keepKeyboardFromDisabled(button: HTMLElement): void {
-  const input = byId('input-message');
-  input.addEventListener('blur', ({ relatedTarget }) => {
-    if (relatedTarget || !document.hasFocus() || !button.matches(':disabled:hover')) return;
-    queueMicrotask(() => input.focus());
-  });
 }
 
 function wireInput(hub: Hub): void {

@@ -25,7 +25,11 @@ export function wireModals(hub: Hub): void {
 function wireSettings(hub: Hub): void {
   onClicks({
     'btn-settings': () => hub.openSettings(),
-    'btn-close-settings': () => hub.settings.leave(),
+    'btn-close-settings': () => {
+      hub.settings.leave();
+      // Also where the chat was open already.
+      byId('input-message').focus();
+    },
     'btn-cancel-settings': () => hub.closeSettings(),
     'btn-save-settings': () => hub.saveSettings(),
     'btn-discord': openDiscordInvite,
