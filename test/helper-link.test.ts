@@ -28,9 +28,11 @@ function createHub(port: number): Hub {
     resetStopStateForReconnect: () => [],
   };
   const skillsManager: Partial<Hub['skillsManager']> = { async onHelperConnected() {} };
+  const planModeManager: Partial<Hub['planModeManager']> = { handleReconnect() {} };
   const members = {
     store,
     messageSender,
+    planModeManager,
     skillsManager,
     projectManager: createTestHub().projectManager,
     wsUrl: `ws://localhost:${port}/ws`,

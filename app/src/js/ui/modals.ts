@@ -131,8 +131,8 @@ function findPanel(modal: Element): HTMLElement | null {
 export function hideDialog(keeper: FocusKeeper, modalId: ElementId, preferredSelector?: string | null): void {
   callOffDialog(modalId);
   const modal = findById(modalId);
-  if (modal?.classList.contains('hidden')) return;
-  modal?.classList.add('hidden');
+  if (!modal || modal.classList.contains('hidden')) return;
+  modal.classList.add('hidden');
   keeper.restoreFocusAfterModal(modalId, preferredSelector);
 }
 
