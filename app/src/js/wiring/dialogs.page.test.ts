@@ -114,6 +114,12 @@ test('a dialog that came up below another gets the keyboard when that one goes',
 test('a double click opens a dialog and leaves it open; a click beside it closes it', async () => {
   await userEvent.dblClick(opener);
   expect(isShown('chat-delete-confirm-modal')).toBe(true);
+  // Until then a press is meant for what lies below.
+  await Promise.all(
+    byId('chat-delete-confirm-modal')
+      .getAnimations()
+      .map(({ finished }) => finished),
+  );
   await userEvent.click(opener, { force: true });
   expect(isShown('chat-delete-confirm-modal')).toBe(false);
 });
