@@ -47,25 +47,25 @@ test.each([
   expect(platform.shown).toEqual(offers.map((offer) => expect.stringContaining(offer)));
 });
 
-test('nobody is asked in the middle of a word', async () => {
+test('"Download Update" opens the download page', async () => {
+  answer = { status: 200, body: '{"version":"2.0.0"}' };
+  await checkAppUpdate('1.3.3');
+  expect(platform.shown.at(-1)).toBe('browser: https://quorvex.example/download');
+});
+
+test('nobody is asked in the middle of a prompt', async () => {
   answer = { status: 200, body: '{"version":"2.0.0"}' };
   platform.pressedButton = 1;
   vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
   noteTyping();
   const check = checkAppUpdate('1.3.3');
   await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
-  vi.advanceTimersByTime(2000);
+  vi.advanceTimersByTime(20_000);
   noteTyping();
-  vi.advanceTimersByTime(2900);
+  vi.advanceTimersByTime(29_900);
   expect(platform.shown).toEqual([]);
   vi.advanceTimersByTime(100);
   vi.useRealTimers();
   await check;
   expect(platform.shown).toHaveLength(1);
-});
-
-test('"Download Update" opens the download page', async () => {
-  answer = { status: 200, body: '{"version":"2.0.0"}' };
-  await checkAppUpdate('1.3.3');
-  expect(platform.shown.at(-1)).toBe('browser: https://quorvex.example/download');
 });

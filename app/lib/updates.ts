@@ -14,7 +14,8 @@ export function init(options: { dialog: HostDialog; releasesUrl: string; siteUrl
   ({ dialog, releasesUrl, siteUrl } = options);
 }
 
-const typing = new TypingPause();
+/** Unlike the page's dialogs, a box of the system takes the keyboard: who only thinks about the next word must not lose it. */
+const typing = new TypingPause(30_000);
 
 /** The page tells it while somebody writes there. */
 export function noteTyping(): void {

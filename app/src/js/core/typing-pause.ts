@@ -5,6 +5,8 @@ const PAUSE_MS = 3000;
 export class TypingPause {
   private lastKeyAt = Number.NEGATIVE_INFINITY;
 
+  constructor(private readonly pauseMs = PAUSE_MS) {}
+
   /** The user has written, and has done nothing else since. What opens now was not asked for. */
   get isWriting(): boolean {
     return this.lastKeyAt > Number.NEGATIVE_INFINITY;
@@ -16,7 +18,7 @@ export class TypingPause {
 
   /** What has been pasted may be answered at once, while the user writes on. */
   notePaste(): void {
-    this.lastKeyAt = performance.now() - PAUSE_MS;
+    this.lastKeyAt = performance.now() - this.pauseMs;
   }
 
   /** The user does something else, which may well open a dialog. */
@@ -26,7 +28,7 @@ export class TypingPause {
 
   /** Runs at once unless somebody is typing. The function that comes back calls it off. */
   whenOver(run: () => void): () => void {
-    const waitMs = this.lastKeyAt + PAUSE_MS - performance.now();
+    const waitMs = this.lastKeyAt + this.pauseMs - performance.now();
     if (waitMs <= 0) {
       run();
       return () => {};

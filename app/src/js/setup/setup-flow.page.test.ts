@@ -3,12 +3,13 @@ import { commands } from 'vitest/browser';
 import type { InstallProgress } from '../core/bridge.ts';
 import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
 import type { ElementId } from '../core/element-ids.ts';
-import { getRaw, KEYS, set } from '../core/storage.ts';
+import { getRaw, KEYS, remove, set } from '../core/storage.ts';
 import { press } from '../testing/press.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { ignoreStraySecondClicks } from '../ui/clicks.ts';
 import { byId } from '../ui/dom.ts';
 import { isShown, SETUP_SCREENS } from '../ui/screens.ts';
+import { typing } from '../ui/typing.ts';
 import { SetupFlow } from './setup-flow.ts';
 import { showStudioRestartToast } from './studio/studio-restart-toast.ts';
 
@@ -189,6 +190,21 @@ describe('at a start', () => {
     await pass(12_000);
     expect(screen()).toBe(shown);
     if (shown === 'setup-auth-screen') expect(isShown('btn-leave-setup')).toBe(true);
+  });
+
+  test.each([
+    [true, 'workspace'],
+    [false, 'advanced-input-setup-screen'],
+  ])('a returning user who has just sent a prompt (%s) sees the %s', async (hasSent, shown) => {
+    beReturningUser();
+    remove(KEYS.advancedInputSetupSeen);
+    cliStatus.mockResolvedValue(SIGNED_IN);
+    routes = { 'studio-mcp/status': () => NO_ROUTE, 'enable-studio-mcp': () => NO_ROUTE };
+    void flow.checkClaudeInstallation();
+    if (hasSent) typing.noteKey();
+    await pass(8000);
+    typing.endWriting();
+    expect(screen()).toBe(shown);
   });
 
   test('whoever goes to the install screen by themselves stays there when the CLI answers', async () => {

@@ -1,5 +1,11 @@
-/** Whether the keyboard is in a field that holds text: nothing that nobody has asked for may take it away. */
+import { typing } from './typing.ts';
+
+/**
+ * Whether the keyboard is in a field that holds text, or in one whose text has just been sent: nothing that nobody has
+ * asked for may take it away.
+ */
 export function isTyping(): boolean {
+  if (typing.isWriting) return true;
   const field = document.activeElement;
   return (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value !== '';
 }

@@ -179,5 +179,11 @@ test('a dialog waits until nobody types, and leaves the keyboard in the text unt
   vi.advanceTimersByTime(300);
   modals.showAppAlertModal('', 'It came between two prompts');
   expect([isOpen(), document.activeElement]).toEqual([false, input]);
+
+  modals.closeAppAlertModal();
+  input.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  input.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', bubbles: true }));
+  modals.showAppAlertModal('', 'It came while the user dictated');
+  expect([isOpen(), document.activeElement]).toEqual([false, input]);
   vi.useRealTimers();
 });

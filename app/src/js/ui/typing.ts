@@ -25,14 +25,24 @@ function onKey(event: KeyboardEvent): void {
       setTimeout(() => typing.noteKey());
     return;
   }
+  noteText(event);
+}
+
+/** Dictation, symbol pickers and some input methods write without any key. */
+function onInput(event: InputEvent): void {
+  if (/^insert(Composition)?Text$/.test(event.inputType)) noteText(event);
+}
+
+function noteText({ timeStamp }: Event): void {
   typing.noteKey();
-  if (event.timeStamp - hostToldAt < TELL_HOST_EVERY_MS) return;
-  hostToldAt = event.timeStamp;
+  if (timeStamp - hostToldAt < TELL_HOST_EVERY_MS) return;
+  hostToldAt = timeStamp;
   void shellBridge()?.noteTyping?.();
 }
 
 export function watchTyping(): void {
   document.addEventListener('keydown', onKey, { capture: true });
+  document.addEventListener('beforeinput', onInput, { capture: true });
   document.addEventListener('pointerdown', () => typing.endWriting(), { capture: true });
   document.addEventListener('paste', () => typing.notePaste(), { capture: true });
 }

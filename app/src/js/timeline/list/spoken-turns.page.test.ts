@@ -47,6 +47,14 @@ test('a stop and an error are told, and what happens in another chat is not', ()
   expect(heard()).toEqual(['Quorvex has stopped.', expect.stringMatching(/^Error: .*fell over/)]);
 });
 
+test('an approved plan is carried out next, so nothing has stopped', () => {
+  page.startTurn(page.a);
+  const plan = { sessionId: page.a.id, planText: 'A chest', feedback: '' };
+  page.hub.addToTimeline({ type: 'plan_review', status: 'approved', ...plan }, page.a);
+  page.receive(page.a, 'stopped');
+  expect(heard()).toEqual([]);
+});
+
 test('a failure that the agent puts in words is no finish; its retry may have one', () => {
   page.startTurn(page.a);
   say('API Error: Rate limit reached');

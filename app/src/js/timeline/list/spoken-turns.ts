@@ -24,10 +24,12 @@ export function describeTurnEnd(
   timeline: readonly TimelineItem[],
   { reason, request }: Pick<TurnEnded, 'reason' | 'request'>,
 ): string {
-  if (reason === 'stopped') return 'Quorvex has stopped.';
+  const items = itemsOfRunningTurn(timeline);
+  // The turn of an approval makes way for the one that carries out the plan.
+  const isApproval = items.some((item) => item.type === 'plan_review' && item.status === 'approved');
+  if (reason === 'stopped') return isApproval ? '' : 'Quorvex has stopped.';
   if (reason !== 'done') return '';
   if (request?.kind === 'compact') return COMPACTION_DONE_TEXT;
-  const items = itemsOfRunningTurn(timeline);
   // Some agents report a failure in words and then end as usual. The error has been read out.
   if (items.findLast(isOutcome)?.type === 'error') return '';
   const answer = items.findLast(isFooterReplyItem);
