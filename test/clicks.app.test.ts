@@ -104,6 +104,15 @@ test('a press that meets a dialog in the moment in which it opens by itself goes
   await page.evaluate('app.closeSettings()');
 });
 
+test('a quick press beside a dialog that the user has asked for closes it, and goes no further', async () => {
+  const { page } = run;
+  const settings = await (await page.waitForSelector('#btn-settings'))?.clickablePoint();
+  await page.evaluate('app.showNewProjectModal()');
+  await page.mouse.click(settings?.x ?? 0, settings?.y ?? 0);
+  await page.waitForSelector('#new-project-modal', { hidden: true });
+  expect(await page.$('#settings-modal.hidden')).not.toBeNull();
+});
+
 /** What the user has before him, once nothing changes any more. */
 const STILL_STATE = `(async () => {
   const name = (element) =>

@@ -104,3 +104,18 @@ test.each(['another control', 'the same, which does nothing now'])(
     expect(document.activeElement).toBe(field);
   },
 );
+
+test.each([
+  ['text leaves the focus where it is', 'p', 'input'],
+  ['a field takes the focus there', 'textarea', 'textarea'],
+] as const)('a slow second press that meets %s', async (_, under, focused) => {
+  const field = el('input');
+  const opener = el('button', { on: { click: () => field.focus() } });
+  const successor = el(under, { tabIndex: -1 }, 'No longer available');
+  document.body.append(opener, field);
+  press(opener);
+  opener.replaceWith(successor);
+  await new Promise((resolve) => setTimeout(resolve, REACTION_MS));
+  press(successor, 2);
+  expect(document.activeElement?.localName).toBe(focused);
+});

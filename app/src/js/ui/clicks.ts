@@ -12,6 +12,7 @@ export const REACTION_MS = 250;
 
 const TOGGLES = '[aria-pressed], [aria-checked], [aria-expanded]:not([aria-haspopup])';
 const ACTS_ONCE = `:is(a, button, [role="button"], [role="tab"], [role="menuitem"], [role="option"]):not(${TOGGLES})`;
+const FIELDS = 'input, select, textarea, label';
 const CONTROLS = 'a, button, input, select, textarea, summary, label, [role], [tabindex], .modal-backdrop';
 
 const controlOf = (event: MouseEvent) => closestToTarget(event, CONTROLS);
@@ -68,7 +69,10 @@ export function ignoreStraySecondClicks(): void {
     if (isSpent || (isElsewhere && (isHasty || isDouble))) {
       event.preventDefault();
       event.stopImmediatePropagation();
-    } else if (isHasty && event.type === 'mousedown' && wouldMoveFocus(event)) event.preventDefault();
+    } else if (event.type === 'mousedown' && wouldMoveFocus(event)) {
+      // A slow one may mean what has come under the pointer, but only a field needs the focus for that.
+      if (isHasty || (isElsewhere && !closestToTarget(event, FIELDS))) event.preventDefault();
+    }
   }
 
   for (const type of ['mousedown', 'click', 'auxclick', 'dblclick'] as const) {
