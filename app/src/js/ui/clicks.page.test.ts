@@ -119,3 +119,15 @@ test.each([
   press(successor, 2);
   expect(document.activeElement?.localName).toBe(focused);
 });
+
+test('a slow double click leaves the dialog open that its first click has opened', async () => {
+  const backdrop = el('div', { class: 'modal-backdrop', on: { click: () => clicked('close') } });
+  const opener = el('button', { on: { click: () => document.body.append(backdrop) } });
+  document.body.append(opener);
+  press(opener);
+  await new Promise((resolve) => setTimeout(resolve, REACTION_MS));
+  press(backdrop, 2);
+  expect(clicked).not.toHaveBeenCalled();
+  press(backdrop);
+  expect(clicked).toHaveBeenCalledOnce();
+});

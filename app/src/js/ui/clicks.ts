@@ -66,7 +66,9 @@ export function ignoreStraySecondClicks(): void {
     // Whoever listens for double clicks wants them, also slow ones.
     const isDouble = event.type === 'dblclick';
     const isSpent = isHasty && !isDouble && controlOf(event)?.matches(ACTS_ONCE);
-    if (isSpent || (isElsewhere && (isHasty || isDouble))) {
+    // A dialog that a slow double click has opened would close again.
+    const isBesideDialog = closestToTarget(event, '.modal-backdrop') !== null;
+    if (isSpent || (isElsewhere && (isHasty || isDouble || isBesideDialog))) {
       event.preventDefault();
       event.stopImmediatePropagation();
     } else if (event.type === 'mousedown' && wouldMoveFocus(event)) {
