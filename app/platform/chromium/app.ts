@@ -41,7 +41,7 @@ export class ChromiumApp extends EventEmitter implements HostApp {
   #running: Browser | null = null;
   #gpuStatus: object = {};
   #quitting = false;
-  #holdsLock = false;
+  #isSecondInstance = false;
   readonly #openWindows = new Set<EventEmitter>();
 
   constructor(options: AppOptions) {
@@ -71,14 +71,14 @@ export class ChromiumApp extends EventEmitter implements HostApp {
     return this.#gpuStatus;
   }
   requestSingleInstanceLock(): boolean {
-    this.#holdsLock = takeInstanceLock(this.#userData, () => this.emit('second-instance'));
-    return this.#holdsLock;
+    this.#isSecondInstance = !takeInstanceLock(this.#userData, () => this.emit('second-instance'));
+    return !this.#isSecondInstance;
   }
 
   /** The browser starts while the host brings up its helper, so that the window then opens at once. */
   async whenReady(): Promise<void> {
     // The profile is in use by the application that holds the lock.
-    if (!this.#holdsLock) return;
+    if (this.#isSecondInstance) return;
     this.started = this.#startBrowser().catch((error: Error) => {
       if (this.#quitting) return; // The browser was ended in the middle of its start.
       console.error(error.message);
