@@ -65,7 +65,10 @@ function takeBackUnsentPrompts(hub: Hub, chat: Chat): void {
   const { id, unsentPrompts } = chat;
   // Prompts that were queued in this run wait on.
   if (!unsentPrompts || hub.messageQueues.has(id)) return;
-  hub.promptStash.set(id, joinPrompts(...unsentPrompts, hub.promptStash.get(id) ?? ''));
+  const draft = hub.promptStash.get(id) ?? '';
+  // A crash right after the last of them was queued leaves its first words behind as a draft.
+  const isLeftover = unsentPrompts.at(-1)?.startsWith(draft.trim());
+  hub.promptStash.set(id, joinPrompts(...unsentPrompts, isLeftover ? '' : draft));
   hub.savePromptStash();
   chat.promptsReturnedAt = Date.now();
   delete chat.unsentPrompts;
