@@ -570,6 +570,15 @@ test('what waits in the queue is kept with its chat until it is sent, unless the
   expect(hub.getRestorablePromptDraft('a')).toBe('');
 });
 
+test.each([
+  ['a g', 'run\n\na gem'],
+  ['half a sen', 'run\n\na gem\n\nhalf a sen'],
+])('a draft %j from before a crash and the prompts that waited then give %j', (draft, text) => {
+  a.unsentPrompts = ['run', 'a gem'];
+  hub.stashPromptDraft('a', draft);
+  expect(hub.getRestorablePromptDraft('a')).toBe(text);
+});
+
 test('the "done" behind an error still brings the session', () => {
   type('one');
   const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;
