@@ -45,7 +45,7 @@ test.skipIf(process.platform === 'win32')(
     await run.reload();
     await run.page.waitForSelector('#btn-rojo.running');
     await run.newChat();
-    await toggleRojo('#btn-rojo:not(.running)');
+    await toggleRojo('#btn-rojo:not(.running):enabled');
     // The new server waits for the end of the old one, which had written to its error output.
     await toggleRojo('#btn-rojo.running');
     expect(await openDialogs()).toEqual([]);
