@@ -18,11 +18,12 @@ interface TraceEvent {
 
 const CATEGORIES = ['devtools.timeline', 'disabled-by-default-devtools.timeline.stack'];
 
-/** Counts from a script's first line to the picture that shows what it did. */
-export async function watchWork(page: Page, script: string): Promise<PageWork> {
+/** Counts from a script's first line, or the start of a user's act, to the picture that shows what it did. */
+export async function watchWork(page: Page, act: string | (() => Promise<void>)): Promise<PageWork> {
   await page.tracing.start({ categories: CATEGORIES });
+  if (typeof act !== 'string') await act();
   await page.evaluate(`(async () => {
-    ${script};
+    ${typeof act === 'string' ? act : ''};
     await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
   })()`);
   const trace = new TextDecoder().decode(await page.tracing.stop());

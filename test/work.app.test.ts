@@ -38,6 +38,21 @@ test.each([
   expect(restyled).toBeLessThan(EXCHANGES);
 });
 
+test('the pointer leaves the styles of a text alone that it passes', async () => {
+  const LINES = 500;
+  await run.newChat();
+  await run.page.evaluate(`{
+    const content = '- one **line**\\n'.repeat(${LINES});
+    app.activeChat.timeline = [{ id: 'long', type: 'assistant', timestamp: 1000000, content }];
+    app.messageRenderer.render();
+  }`);
+  await run.waitForText('one line');
+  await run.page.hover('#btn-settings');
+  const { restyled } = await watchWork(run.page, () => run.page.hover('#chat-messages-scroll'));
+  expect(await run.page.$('.message:hover')).not.toBeNull();
+  expect(restyled).toBeLessThan(LINES);
+});
+
 test('another tab opens with one layout for its chat and one for the strip of tabs', async () => {
   await openLongChat();
   await waitUntilStill(run.page);
