@@ -228,9 +228,8 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     if (!(await this.saves.saveNow())) throw new Error('Some changes could not be saved');
   }
 
-  async flushLocalSave(): Promise<void> {
-    await this.saves.idle();
-    await this.saves.saveNow();
+  flushLocalSave(): Promise<void> {
+    return this.saves.saveAll();
   }
 
   retryFailedSave(): void {
@@ -272,8 +271,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     await this.seeded;
     // A Ctrl-C in the host's terminal has ended the helper too, which is back in a moment.
     for (;;) {
-      await this.saves.idle();
-      await this.saves.saveNow();
+      await this.saves.saveAll();
       if (this.saves.failureCount === 0) return;
       await delay(EXIT_RETRY_PAUSE_MS);
     }

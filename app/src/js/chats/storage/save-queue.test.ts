@@ -58,6 +58,14 @@ test('a failed save is tried again, later each time, until one succeeds', async 
   expect([flushes.length, queue.failureCount]).toEqual([6, 0]);
 });
 
+test('all who need a change on disk wait for the save that holds it', async () => {
+  flushMs = 500;
+  void queue.save();
+  const savedAt = [queue.saveAll(), queue.saveAll()].map((saved) => saved.then(() => Date.now()));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await Promise.all(savedAt)).toEqual([1000, 1000]);
+});
+
 test('nothing is saved before the stored projects are in place', async () => {
   isReady = false;
   queue.request();

@@ -88,6 +88,14 @@ export class SaveQueue {
     return this.save();
   }
 
+  /** For what has been changed so far: a save that runs already may have missed it. */
+  async saveAll(): Promise<void> {
+    await this.idle();
+    await this.saveNow();
+    // Of several who waited for the same save, the first has begun the next one for all.
+    await this.idle();
+  }
+
   /** Resolves once no save is running. */
   async idle(): Promise<void> {
     while (this.running) await this.running;
