@@ -138,9 +138,9 @@ test.each(['Enter', 'Escape'])(
 
 test('a folder of the helper that cannot be opened is named', async () => {
   const openExternal = vi.fn().mockRejectedValue(new Error('Nothing exists there'));
-  vi.stubGlobal('shellBridge', { getUserDataPath: async () => '/data', openExternal });
+  vi.stubGlobal('shellBridge', { getUserDataPath: async () => 'C:\\data', openExternal });
   show('connection-error-modal');
   await userEvent.click(byId('btn-connection-open-folder'));
-  await vi.waitFor(() => expect(byId('connection-folder-error').textContent).toContain('/data/bin'));
+  await vi.waitFor(() => expect(byId('connection-folder-error').textContent).toContain('C:\\data\\bin'));
   vi.unstubAllGlobals();
 });

@@ -1,7 +1,7 @@
 /** The buttons of every dialog and of the settings page. */
 import { openDiscordInvite, openExternalUrl } from '../core/community-links.ts';
 import type { Hub } from '../core/hub.ts';
-import { shellBridge } from '../core/platform.ts';
+import { pathBelow, shellBridge } from '../core/platform.ts';
 import { folderUrl, siteUrlFromConfig } from '../core/urls.ts';
 import { byId, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
@@ -40,7 +40,8 @@ function wireSettings(hub: Hub): void {
 // ---- the helper can't be reached
 
 async function openHelperFolder(): Promise<void> {
-  const folder = `${await shellBridge()?.getUserDataPath?.()}/bin`;
+  const folder = pathBelow(await shellBridge()?.getUserDataPath?.(), 'bin');
+  if (!folder) return;
   const note = byId('connection-folder-error');
   note.classList.add('hidden');
   try {
