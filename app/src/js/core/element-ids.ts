@@ -167,7 +167,6 @@ export const ELEMENT_IDS = Object.freeze([
   'connection-restart-step',
   'connection-restart-title',
   'connection-restart-body',
-
   // setup
   'setup-way',
   'btn-leave-setup',
@@ -233,7 +232,6 @@ export const ELEMENT_IDS = Object.freeze([
   'btn-return-login-screen',
   'advanced-input-settings-group',
   'btn-open-advanced-input-setup',
-
   // rojo
   'btn-rojo',
   'btn-rojo-secondary',
@@ -255,7 +253,6 @@ export const ELEMENT_IDS = Object.freeze([
   'rojo-logs-content',
   'btn-close-rojo-logs',
   'btn-clear-rojo-logs',
-
   // picker
   'composer-model-trigger',
   'composer-model-menu',
@@ -283,7 +280,6 @@ export const ELEMENT_IDS = Object.freeze([
   'slash-command-menu',
   'plan-mode-pill-slot',
   'plan-mode-composer-slot',
-
   // announcements
   'astra-announcement-modal',
   'astra-announcement-access',
@@ -292,7 +288,6 @@ export const ELEMENT_IDS = Object.freeze([
   'fable51-announcement-modal',
   'btn-fable51-try',
   'btn-fable51-close',
-
   // rewind
   'edit-confirm-modal',
   'edit-confirm-modal-title',
@@ -305,17 +300,12 @@ export const ELEMENT_IDS = Object.freeze([
   'btn-rewind-and-revert-title',
   'btn-rewind-and-revert-desc',
   'btn-cancel-edit',
-
-  // cards
-
   // skills
   'skills-panel',
   'skills-project-name',
   'skills-user-container',
   'skills-builtin-container',
   'skills-status-container',
-
-  // mcp
 ] as const);
 
 export type ElementId = (typeof ELEMENT_IDS)[number];

@@ -13,6 +13,11 @@ export function counted(count: number, one: string, several: string): string {
   return `${count} ${count === 1 ? one : several}`;
 }
 
+/** Stands for a prompt of pictures alone. */
+export function describeImageOnlyPrompt(count: number): string {
+  return count === 1 ? '[Image attached]' : `[${count} images attached]`;
+}
+
 /** Keeps both ends, which tell paths apart. */
 export function truncateMiddle(text: string, maxLength = 40): string {
   if (!text || text.length <= maxLength) return text;

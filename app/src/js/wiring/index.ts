@@ -14,14 +14,19 @@ import { wireSetup } from './wire-setup.ts';
 import { wireSidebar } from './wire-sidebar.ts';
 import { wireWindow } from './wire-window.ts';
 
+const WIRES = [
+  wireWindow,
+  wireSidebar,
+  wireMisc,
+  wireModals,
+  wireComposer,
+  wireIpc,
+  wireSaves,
+  wireSetup,
+  wireRojo,
+  wireRewind,
+];
+
 export function bindAllEvents(hub: Hub): void {
-  for (const wire of [wireWindow, wireSidebar, wireMisc, wireModals, wireComposer, wireIpc, wireSaves]) {
-    wire(hub);
-  }
-
-  wireSetup(hub);
-
-  wireRojo(hub);
-
-  wireRewind(hub);
+  for (const wire of WIRES) wire(hub);
 }

@@ -1,6 +1,7 @@
 import { cutText } from '../../core/cut-text.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
+import { describeImageOnlyPrompt } from '../../core/text.ts';
 
 const PREVIEW_LENGTH = 50;
 const NO_PREVIEW = 'No messages';
@@ -18,6 +19,5 @@ export function buildChatPreview(chat: Pick<Chat, 'timeline' | '_sidebarPreviewT
   if (text) return cutText(text, PREVIEW_LENGTH);
 
   const images = newest.type === 'user' ? (newest.images?.length ?? 0) : 0;
-  if (images === 0) return NO_PREVIEW;
-  return images === 1 ? '[Image attached]' : `[${images} images attached]`;
+  return images > 0 ? describeImageOnlyPrompt(images) : NO_PREVIEW;
 }

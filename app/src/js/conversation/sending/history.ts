@@ -3,6 +3,7 @@
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import { passOver } from '../../core/pass-over.ts';
 import type { Chat, ProviderId, TimelineItem } from '../../core/records.ts';
+import { describeImageOnlyPrompt } from '../../core/text.ts';
 import type { HistoryMessage } from '../../protocol/frames.ts';
 
 const MAX_RECONSTRUCTION_MESSAGES = 40;
@@ -12,11 +13,6 @@ const MAX_COMPACTED_RECONSTRUCTION_MESSAGES = 2 * MAX_COMPACTED_RECONSTRUCTION_U
 export interface HistoryCandidate extends HistoryMessage {
   /** A step of the agent's work, told only while there is room for it. */
   toolHint?: boolean;
-}
-
-/** Stands for a prompt of pictures alone. */
-export function describeImageOnlyPrompt(count: number): string {
-  return count === 1 ? '[Image attached]' : `[${count} images attached]`;
 }
 
 /** Where a Codex history begins: behind the last confirmed compact, unless a rewind has cut the timeline before it. */

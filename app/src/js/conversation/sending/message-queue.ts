@@ -4,8 +4,8 @@ import type { PendingMessageUIApi } from '../../core/contracts/conversation.ts';
 import { cutText } from '../../core/cut-text.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { QueuedPrompt } from '../../core/records.ts';
+import { describeImageOnlyPrompt } from '../../core/text.ts';
 import { el, findById } from '../../ui/dom.ts';
-import { describeImageOnlyPrompt } from './history.ts';
 
 const MAX_LINE_LENGTH = 50;
 
