@@ -115,6 +115,10 @@ set -e; g() { grep 'one|zzz' f && echo found; }; g; rm f
 set -o pipefail; grep 'one|zzz' f | head; [ $? -eq 0 ] && rm f; grep 'one|zzz' f | tail && rm csv; grep -l 'one|two' f | head | while read x; do rm "$x"; done
 cd build; rm -rf *; cp .k* y; echo * > ../o
 sed -i s/one/1/ f; grep '1|zzz' f | head; find . -newer csv | head -n 1
+{ echo a; wc -l csv; tail -n 1 csv; cat csv | wc -l; } >> csv; for x in 1 2; do { [ -s o ] || echo head; echo $x; } >> o; done
+{ [ -s f ] || echo new; echo a; [ -s p ] && echo b; } > f; { echo a; [ -s p ] && echo b; } > p
+g() { echo a; echo b >&2; echo c; }; g > o 2>&1; { g; x=$(g); } 2>&1 | nl > p; g |& nl > q; { g | tr a A; { g; } 2>> s; } &> r
+printf 'f\r\ncsv \n' | xargs rm -f; printf ' dos \n' | xargs -I{} rm -f {}
 `);
 
 describe.skipIf(!runInBash({}, 'sed --version').stdout?.includes('GNU'))('as in Bash', () => {
@@ -237,6 +241,7 @@ rm -f f 2> src
 cat src/*.lua > src/main.lua
 cat csv f >> f
 grep one f >> f
+sort < f > f
 grep -r x src >> src/main.lua
 sed -i 's/\d013//' dos
 sed -i 's/\o015//' dos

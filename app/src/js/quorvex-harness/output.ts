@@ -9,6 +9,34 @@ export function capResult(result: CommandResult, maxBytes: number): CommandResul
   return { ...result, stdout, stderr, truncated: true };
 }
 
+/** Where a stream goes that several statements write to: each of them adds its output when it is done. */
+export class OutputStream {
+  text = '';
+  /** Standard error has come here too. */
+  hasErrors = false;
+
+  /** Beyond that length nothing more is kept. */
+  constructor(private readonly maxLength: number) {}
+
+  add(text: string): void {
+    if (this.text.length <= this.maxLength) this.text += text;
+  }
+}
+
+/** The streams of a running statement, as far as they go anywhere else than into its result. */
+export interface OutputStreams {
+  stdout?: OutputStream;
+  stderr?: OutputStream;
+}
+
+/** Hands each stream on to where it goes. What is left goes on with the result. */
+export function pour(result: CommandResult, { stdout, stderr }: OutputStreams): CommandResult {
+  stdout?.add(result.stdout);
+  stderr?.add(result.stderr);
+  if (stderr && result.stderr !== '') stderr.hasErrors = true;
+  return { ...result, stdout: stdout ? '' : result.stdout, stderr: stderr ? '' : result.stderr };
+}
+
 /** Joins the streams of several results. Beyond the budget it keeps nothing more, however long a loop runs. */
 export class OutputCollector {
   private stdout = '';

@@ -1,5 +1,6 @@
 import { errorCode, errorMessage, errorMessageOr } from '../core/errors.ts';
 import type { CommandResult } from './command.ts';
+import { MAX_CAPTURED_BYTES } from './limits.ts';
 import { NO_ANSWER } from './request.ts';
 
 export function result(stdout = '', stderr = '', exitCode = 0, error = '', timedOut = false): CommandResult {
@@ -24,6 +25,11 @@ export class UnsupportedError extends ShellError {}
 
 export function refuse(form: string): never {
   throw new UnsupportedError(`${form}: not supported`, 2);
+}
+
+/** What a script gets arrives whole or not at all. */
+export function refuseExcess(): never {
+  refuse(`more than ${MAX_CAPTURED_BYTES / 2 ** 20} MiB in a pipe or file`);
 }
 
 /**

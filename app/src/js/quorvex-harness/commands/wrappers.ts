@@ -61,7 +61,7 @@ function batchesOf(text: string, options: Options): string[][] {
   const delimiter = options.has('0') ? '\0' : options.value('d');
   const rows =
     delimiter === undefined
-      ? splitLines(text).map((line) => itemsOfLine(line, options.has('I')))
+      ? splitLines(text, true).map((line) => itemsOfLine(line, options.has('I')))
       : text.split(resolveEscapes(delimiter, 'format')).map((item) => (item === '' ? [] : [item]));
   const lines = rows.filter((items) => items.length > 0);
   const units = options.has('L') ? lines : lines.flat().map((item) => [item]);
@@ -76,7 +76,9 @@ function batchesOf(text: string, options: Options): string[][] {
 
 /** Quotes hold an item together. A backslash protects only blanks and quotes, since it also separates folders. */
 function itemsOfLine(line: string, whole: boolean): string[] {
-  const items = whole ? [line.trim()] : (line.match(/(?:"[^"]*"|'[^']*'|\\[ '"]|\S)+/g) ?? []);
+  const items = whole
+    ? [line.replace(/^[ \t]+/, '')]
+    : (line.match(/(?:"[^"]*"|'[^']*'|\\[ '"]|[^ \t])+/g) ?? []);
   const unquote = (part: string) => {
     if (part.length === 1) return refuse('xargs with an unmatched quote');
     return part.startsWith('\\') ? part.slice(1) : part.slice(1, -1);

@@ -2,7 +2,7 @@
 
 import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
-import { OutputCollector } from '../output.ts';
+import { OutputCollector, OutputStream, pour } from '../output.ts';
 import { casePatternMatches } from '../patterns/glob.ts';
 import { refuse, result, UnsupportedError } from '../results.ts';
 import type { NodeOf, ShellAssignment, ShellNode } from '../syntax/tree.ts';
@@ -62,6 +62,7 @@ async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput)
   const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.trust.failAlone(error));
   shell.trust.finish(node);
   const stderr = shell.statement.stderr + outcome.stderr;
+  const rest = pour({ ...outcome, stderr }, shell.streams);
   shell.statement = outer;
   shell.lastExitCode = outcome.exitCode;
   const exits =
@@ -69,7 +70,7 @@ async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput)
     shell.flags.has('errexit') &&
     !shell.trust.isTesting &&
     CHECKED_BY_ERREXIT.has(node.type);
-  return { ...outcome, stderr, signal: outcome.signal ?? (exits ? 'exit' : undefined) };
+  return { ...rest, signal: outcome.signal ?? (exits ? 'exit' : undefined) };
 }
 
 async function runExecutionNode(
@@ -174,17 +175,25 @@ async function runPipeline(
   let stdin = input;
   let failure = 0;
   const runStage = (stage: ShellNode) => shell.withSubshell(() => runNode(shell, stage, stdin));
+  const feedNext = pipeAll ? (stage: ShellNode) => joinStreams(shell, () => runStage(stage)) : runStage;
   for (const [index, stage] of commands.slice(0, -1).entries()) {
     const audience = shell.trust.audienceBefore(commands.slice(index + 1));
-    const done = await shell.captured(() => runStage(stage), audience);
-    if (!pipeAll) output.addErrors(done.stderr);
+    const done = await shell.captured(() => feedNext(stage), audience);
+    output.addErrors(done.stderr);
     failure = done.exitCode || failure;
-    stdin = inputOf(pipeAll ? done.stdout + done.stderr : done.stdout);
+    stdin = inputOf(done.stdout);
   }
   const lastStage = commands.at(-1);
   const last = lastStage ? await runStage(lastStage) : result();
   output.add(last);
   return output.finish({ ...last, exitCode: last.exitCode || (shell.flags.has('pipefail') ? failure : 0) });
+}
+
+/** Errors become output, each at its place. */
+async function joinStreams(shell: ShellRunner, action: () => Promise<CommandResult>): Promise<CommandResult> {
+  const joined = new OutputStream(shell.maxOutputBytes);
+  const outcome = await shell.writingTo({ stdout: joined, stderr: joined }, action);
+  return { ...outcome, stdout: joined.text };
 }
 
 async function runIf(shell: ShellRunner, node: NodeOf<'if'>, input: CommandInput): Promise<CommandResult> {

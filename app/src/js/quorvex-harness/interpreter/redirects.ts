@@ -1,8 +1,9 @@
 import type { CommandInput, CommandResult } from '../command.ts';
 import { inputOf } from '../input.ts';
-import { capResult } from '../output.ts';
+import { MAX_CAPTURED_BYTES } from '../limits.ts';
+import { capResult, OutputStream, pour } from '../output.ts';
 import { isDevNull } from '../paths.ts';
-import { refuse, UnsupportedError } from '../results.ts';
+import { refuse, refuseExcess, UnsupportedError } from '../results.ts';
 import type { ShellRedirect } from '../syntax/tree.ts';
 import { expandWord, expandWordFields } from './expansion.ts';
 import type { ShellRunner } from './runner.ts';
@@ -26,26 +27,38 @@ export async function expandRedirects(
   return expanded;
 }
 
-interface OutputFile {
-  path: string;
-  append: boolean;
-}
-
-export interface OpenFile extends OutputFile {
-  workdir: string;
+/** A file that a redirection names, with what goes into it. It is written when all is done. */
+export class OpenFile extends OutputStream {
   /** The file is known to be writable. */
-  isChecked?: boolean;
+  isChecked = false;
+
+  constructor(
+    readonly path: string,
+    readonly append: boolean,
+    /** The folder that the path is meant from. */
+    readonly workdir: string,
+  ) {
+    super(MAX_CAPTURED_BYTES);
+  }
+
+  override add(text: string): void {
+    if (isDevNull(this.path)) return;
+    if (this.text.length + text.length > MAX_CAPTURED_BYTES) refuseExcess();
+    super.add(text);
+  }
 }
 
 /** Where a stream goes: into a file, or where one of the two streams went before. */
-type Output = OutputFile | 'stdout' | 'stderr';
+type Output = OpenFile | 'stdout' | 'stderr';
 
 interface Redirection {
   input: CommandInput;
+  /** The file that the input comes from. */
+  source?: string;
   stdout: Output;
   stderr: Output;
   /** Every file that was named, also one that a later redirection has replaced. */
-  files: OutputFile[];
+  files: OpenFile[];
 }
 
 /** Runs something with its streams redirected. A file is written when all is done, also when there is no output. */
@@ -57,29 +70,41 @@ export async function withRedirects(
 ): Promise<CommandResult> {
   const redirection: Redirection = { input, stdout: 'stdout', stderr: 'stderr', files: [] };
   for (const redirect of redirects) await addRedirect(shell, redirect, redirection);
-  const run = () => execute(redirection.input);
-  const { stdout } = redirection;
+  const { stdout, stderr, files } = redirection;
   const isUsed = typeof stdout === 'object' && !isDevNull(stdout.path);
-  const { workdir, openFiles } = shell;
-  shell.openFiles = [
-    ...openFiles,
-    ...redirection.files.filter(({ path }) => !isDevNull(path)).map((file) => ({ ...file, workdir })),
-  ];
-  const outcome = await shell.trust.showing(
-    () =>
-      (stdout === 'stdout' ? run() : shell.captured(run, isUsed ? 'script' : 'excerpt')).catch((error) =>
-        shell.trust.failAlone(error),
-      ),
-    // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
-    ({ stderr }) => isUsed && redirection.stderr === stdout && stderr !== '',
-  );
-  shell.openFiles = openFiles;
+  const { workdir, openFiles, streams, maxOutputBytes } = shell;
+  // One record for each stream, so that what goes into one place stays in its order.
+  const results = { stdout: new OutputStream(maxOutputBytes), stderr: new OutputStream(maxOutputBytes) };
+  const streamOf = (output: Output) =>
+    typeof output === 'object' ? output : (streams[output] ?? results[output]);
+  const targets = { stdout: streamOf(stdout), stderr: streamOf(stderr) };
+  const run = () => {
+    // `sort < f > f` empties the file in Bash.
+    if (redirection.source !== undefined) shell.refuseReplaced(redirection.source);
+    return shell.writingTo(targets, () => execute(redirection.input));
+  };
+  shell.openFiles = [...openFiles, ...files.filter(({ path }) => !isDevNull(path))];
+  const outcome = await shell.trust
+    .showing(
+      async () => {
+        const running = stdout === 'stdout' ? run() : shell.captured(run, isUsed ? 'script' : 'excerpt');
+        return pour(await running.catch((error) => shell.trust.failAlone(error)), targets);
+      },
+      // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
+      () => isUsed && stderr === stdout && stdout.hasErrors,
+    )
+    .finally(() => {
+      shell.openFiles = openFiles;
+    });
   // The names mean what they meant before a `cd` among the commands.
   const reached = shell.workdir;
   shell.workdir = workdir;
-  const delivered = await deliver(shell, outcome, redirection);
+  for (const { path, text, append } of files) await shell.writeFile(path, text, append);
   shell.workdir = reached;
-  return capResult(delivered, shell.maxOutputBytes);
+  return capResult(
+    { ...outcome, stdout: results.stdout.text, stderr: results.stderr.text },
+    shell.maxOutputBytes,
+  );
 }
 
 async function addRedirect(
@@ -91,6 +116,7 @@ async function addRedirect(
   switch (kind) {
     case '<':
       redirection.input = inputOf(isDevNull(target) ? '' : await shell.readFile(target));
+      redirection.source = target;
       return;
     case '<<':
       redirection.input = inputOf(expandHeredoc ? await expandWord(shell, heredocWord) : heredoc);
@@ -100,13 +126,13 @@ async function addRedirect(
       return;
     case '2>':
     case '2>>':
-      redirection.stderr = openOutput(target, kind === '2>>', redirection);
+      redirection.stderr = openOutput(shell, target, kind === '2>>', redirection);
       return;
     case '>':
     case '>>':
     case '&>':
     case '&>>':
-      redirection.stdout = openOutput(target, kind.endsWith('>>'), redirection);
+      redirection.stdout = openOutput(shell, target, kind.endsWith('>>'), redirection);
       // `>& file` is the older spelling of `&> file`.
       if (kind.startsWith('&') || /^&[^\d-]/.test(target)) redirection.stderr = redirection.stdout;
       return;
@@ -115,23 +141,19 @@ async function addRedirect(
   }
 }
 
-function openOutput(target: string, append: boolean, { stdout, stderr, files }: Redirection): Output {
+function openOutput(
+  { workdir }: ShellRunner,
+  target: string,
+  append: boolean,
+  { stdout, stderr, files }: Redirection,
+): Output {
   if (target === '&1' || target === '/dev/stdout') return stdout;
   if (target === '&2' || target === '/dev/stderr') return stderr;
   if (/^&\d+$/.test(target)) refuse(`file descriptor ${target.slice(1)}`);
   // Closing a stream loses what is written to it.
   const path = target === '&-' ? '/dev/null' : target.replace(/^&/, '');
   // Both streams may name one file; the second must not wipe out the first.
-  const file = files.find((known) => known.path === path) ?? { path, append };
+  const file = files.find((known) => known.path === path) ?? new OpenFile(path, append, workdir);
   if (!files.includes(file)) files.push(file);
   return file;
-}
-
-async function deliver(shell: ShellRunner, outcome: CommandResult, to: Redirection): Promise<CommandResult> {
-  const textFor = (output: Output) =>
-    (to.stdout === output ? outcome.stdout : '') + (to.stderr === output ? outcome.stderr : '');
-  for (const file of to.files) {
-    if (!isDevNull(file.path)) await shell.writeFile(file.path, textFor(file), file.append);
-  }
-  return { ...outcome, stdout: textFor('stdout'), stderr: textFor('stderr') };
 }

@@ -2,12 +2,13 @@ import type { CommandInput, CommandResult, DirectoryEntry, FileStat, ShellFlag }
 import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
 import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
-import { capResult } from '../output.ts';
+import { capResult, type OutputStreams } from '../output.ts';
 import { basename, parentOf, placeOf, trimTrailingSlashes } from '../paths.ts';
-import { failedRun, refuse, ShellError } from '../results.ts';
+import { failedRun, refuse, refuseExcess, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
 import type { ShellNode } from '../syntax/tree.ts';
+import { byteLength } from '../text.ts';
 import { evaluateTestArgs } from './conditions.ts';
 import { runSequence } from './execution.ts';
 import { type FileOperation, type FileRequest, FileRequests } from './file-requests.ts';
@@ -61,6 +62,7 @@ export class ShellRunner extends FileRequests {
   readonly trust = new Trust(this);
   /** The files of the redirections around the running command. They are written when it is done. */
   openFiles: readonly OpenFile[] = [];
+  streams: OutputStreams = {};
   private outputBudget: number;
   private nesting = 0;
   private readonly deadlineAt: number;
@@ -111,8 +113,15 @@ export class ShellRunner extends FileRequests {
     return this.openedAs(path).some(({ append }) => !append);
   }
 
+  /** Bash has emptied the file by now. */
+  refuseReplaced(path: string): void {
+    if (this.isBeingReplaced(path)) refuse(`reading ${path} while output replaces it`);
+  }
+
   refuseOwnOutput(path: string): void {
-    if (this.isOpen(path)) refuse(`reading ${path} while output goes into it`);
+    const { stdout } = this.streams;
+    if (this.openedAs(path).some((file) => file === stdout))
+      refuse(`reading ${path} while output goes into it`);
   }
 
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult> {
@@ -158,13 +167,23 @@ export class ShellRunner extends FileRequests {
     const { outputBudget } = this;
     this.outputBudget = MAX_CAPTURED_BYTES;
     try {
-      const outcome = await this.trust.speakTo(audience, action);
-      if (audience === 'script' && (outcome.truncated || outcome.stdout.length > MAX_CAPTURED_BYTES)) {
-        refuse(`more than ${MAX_CAPTURED_BYTES / 2 ** 20} MiB in a pipe or file`);
-      }
-      return outcome;
+      const { stderr } = this.streams;
+      const outcome = await this.trust.speakTo(audience, () => this.writingTo({ stderr }, action));
+      const isExcess = outcome.truncated || outcome.stdout.length > MAX_CAPTURED_BYTES;
+      return audience === 'script' && isExcess ? refuseExcess() : outcome;
     } finally {
       this.outputBudget = outputBudget;
+    }
+  }
+
+  /** Runs an action whose statements write to these streams. */
+  async writingTo<T>(streams: OutputStreams, action: () => Promise<T>): Promise<T> {
+    const outer = this.streams;
+    this.streams = streams;
+    try {
+      return await action();
+    } finally {
+      this.streams = outer;
     }
   }
 
@@ -203,7 +222,9 @@ export class ShellRunner extends FileRequests {
 
   override async stat(path: string): Promise<FileStat> {
     const found = await super.stat(path);
-    return found.exists || !this.isOpen(path) ? found : { ...found, exists: true };
+    if (!this.isOpen(path)) return found;
+    const kept = this.isBeingReplaced(path) ? 0 : found.size;
+    return { ...found, exists: true, size: kept + byteLength(this.textFor(path)) };
   }
 
   override async listDir(path: string): Promise<DirectoryEntry[]> {
@@ -219,8 +240,16 @@ export class ShellRunner extends FileRequests {
   }
 
   override async readFile(path: string): Promise<string> {
-    const isNew = this.isOpen(path) && !this.isBeingReplaced(path) && !(await super.stat(path)).exists;
-    return isNew ? '' : super.readFile(path);
+    if (!this.isOpen(path) || this.isBeingReplaced(path)) return super.readFile(path);
+    const before = (await super.stat(path)).exists ? await super.readFile(path) : '';
+    return before + this.textFor(path);
+  }
+
+  /** What the statements around the running one have written to an open file. */
+  private textFor(path: string): string {
+    return this.openedAs(path)
+      .map(({ text }) => text)
+      .join('');
   }
 
   private isOpen(path: string): boolean {
@@ -247,9 +276,7 @@ export class ShellRunner extends FileRequests {
   protected async requestFile(path: string, operation: FileOperation): Promise<unknown> {
     this.checkTimeout();
     if (!READING_OPERATIONS.includes(operation.operation)) await this.checkChange(path);
-    if (operation.operation === 'read_file' && this.isBeingReplaced(path)) {
-      refuse(`reading ${path} while output replaces it`);
-    }
+    if (operation.operation === 'read_file') this.refuseReplaced(path);
     const { requestId } = this.options;
     const answer = await this.harness.requestFS(requestId, { workdir: this.workdir, path, ...operation });
     this.checkTimeout();
