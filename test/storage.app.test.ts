@@ -96,6 +96,10 @@ async function endAndStart(end: () => unknown): Promise<void> {
   await run.start();
 }
 
+function killEverything(): void {
+  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
+}
+
 test.each([
   ['its window is closed', () => run.restart()],
   ['it is told to end', () => endAndStart(() => run.application.host.kill('SIGTERM'))],
@@ -128,11 +132,24 @@ test('a reply on screen is still there after everything was killed in the middle
   await run.page.evaluate(`app.messageHandler.handle(${JSON.stringify(reply)})`);
   const file = `${await run.page.evaluate('app.activeProjectId')}/chats/${chatId}.json`;
   await vi.waitFor(async () => expect(await stored(file)).toContain('Half of them.'));
-  await endAndStart(() => {
-    for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
-  });
+  await endAndStart(killEverything);
   await run.waitForText('Half of them.');
   await run.waitForText('The connection was lost before this turn finished.');
+  await run.setSwitches(SWITCHES);
+});
+
+test('a new chat’s first prompt outlives a kill that comes before the chat was stored', async () => {
+  await run.setSwitches({ ...SWITCHES, faults: [{ route: 'POST /storage/v1/commit', effect: 'hang' }] });
+  await run.ask('the first gem');
+  const chatId = await openChatId();
+  await vi.waitFor(async () =>
+    expect(await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8')).toContain(
+      'the first gem',
+    ),
+  );
+  await endAndStart(killEverything);
+  await run.page.waitForFunction('document.querySelector("#input-message").value === "the first gem"');
+  expect(await openChatId()).toBe(chatId);
   await run.setSwitches(SWITCHES);
 });
 

@@ -60,15 +60,18 @@ export function joinPrompts(...texts: string[]): string {
   return texts.filter((text) => text.trim()).join('\n\n');
 }
 
+/** For prompts that come back after a crash. One right after the last was sent leaves its first words behind as a draft. */
+export function joinBeforeDraft(prompts: readonly string[], draft: string): string {
+  const isLeftover = prompts.at(-1)?.startsWith(draft.trim());
+  return joinPrompts(...prompts, isLeftover ? '' : draft);
+}
+
 /** What waited in the chat's queue when the application ended comes back, before what the user has begun since. */
 function takeBackUnsentPrompts(hub: Hub, chat: Chat): void {
   const { id, unsentPrompts } = chat;
   // Prompts that were queued in this run wait on.
   if (!unsentPrompts || hub.messageQueues.has(id)) return;
-  const draft = hub.promptStash.get(id) ?? '';
-  // A crash right after the last of them was queued leaves its first words behind as a draft.
-  const isLeftover = unsentPrompts.at(-1)?.startsWith(draft.trim());
-  hub.promptStash.set(id, joinPrompts(...unsentPrompts, isLeftover ? '' : draft));
+  hub.promptStash.set(id, joinBeforeDraft(unsentPrompts, hub.promptStash.get(id) ?? ''));
   hub.savePromptStash();
   chat.promptsReturnedAt = Date.now();
   delete chat.unsentPrompts;

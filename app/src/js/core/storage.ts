@@ -17,6 +17,7 @@ export const KEYS = Object.freeze({
   projectsWithOwnKey: 'quorvex_projects_with_own_key',
   chats: 'quorvex_chats',
   promptStash: 'quorvex_prompt_stash',
+  unsavedPrompts: 'quorvex_unsaved_prompts',
 
   // model and provider selection
   modelProvider: 'quorvex_model_provider',

@@ -99,6 +99,7 @@ function createAnswers(hub: TestHub): Answers {
   const syncManager: AnswersOf<Hub['projectManager']['syncManager']> = {
     localSaveFailureCount: 0,
     saveToStorageInProgress: false,
+    whenSaved: async () => {},
     loadHelperSettings: unanswered,
     saveHelperSettings: unanswered,
     ensureChatLoaded: unanswered,

@@ -196,6 +196,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const { hub } = this;
     showWorkingFolder(hub);
     if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub);
+    hub.messageSender.giveBackUnsavedPrompts();
     hub.scheduleActiveChatRestore();
     void hub.chatSync.flushPendingWork();
   }
@@ -230,6 +231,10 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   flushLocalSave(): Promise<void> {
     return this.saves.saveAll();
+  }
+
+  whenSaved(): Promise<void> {
+    return this.saves.whenSaved();
   }
 
   retryFailedSave(): void {

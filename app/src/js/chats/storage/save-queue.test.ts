@@ -75,3 +75,18 @@ test('nothing is saved before the stored projects are in place', async () => {
   await vi.advanceTimersByTimeAsync(150);
   expect(flushes).toHaveLength(1);
 });
+
+test('who waits until everything is saved hears of no earlier save, and of none that failed', async () => {
+  flushMs = 100;
+  void queue.save();
+  const saved = vi.fn();
+  void queue.whenSaved().then(saved);
+  await vi.advanceTimersByTimeAsync(100);
+  outcome = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(flushes).toHaveLength(2);
+  expect(saved).not.toHaveBeenCalled();
+  outcome = true;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(saved).toHaveBeenCalledOnce();
+});

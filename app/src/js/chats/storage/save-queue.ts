@@ -35,6 +35,8 @@ export class SaveQueue {
   private saveToStorageQueued = false;
   private localSaveTimer: Timer | null = null;
   private localSaveRetryTimer: Timer | null = null;
+  /** Told of the next save that begins after they have asked. */
+  private waiting: (() => void)[] = [];
 
   constructor(private readonly options: SaveQueueOptions) {}
 
@@ -70,10 +72,14 @@ export class SaveQueue {
       return false;
     });
     this.running = flush;
+    const { waiting } = this;
+    this.waiting = [];
     this.options.onChange();
     const saved = await flush;
     this.running = null;
     this.note(saved);
+    if (saved === false) this.waiting.unshift(...waiting);
+    else for (const resolve of waiting) resolve();
     this.options.onChange();
     if (this.saveToStorageQueued) {
       this.saveToStorageQueued = false;
@@ -94,6 +100,12 @@ export class SaveQueue {
     await this.saveNow();
     // Of several who waited for the same save, the first has begun the next one for all.
     await this.idle();
+  }
+
+  /** Asks for no haste, and resolves once a save that began later has succeeded. */
+  whenSaved(): Promise<void> {
+    this.request();
+    return new Promise((resolve) => this.waiting.push(resolve));
   }
 
   /** Resolves once no save is running. */

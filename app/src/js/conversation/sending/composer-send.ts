@@ -9,6 +9,7 @@ import { refuseWhileEditing } from '../rewind/notices.ts';
 import { mayUseKeyOf } from './key-check.ts';
 import { normalizeOutgoingImages } from './outgoing-images.ts';
 import { isStopButton } from './send-button.ts';
+import { SentPrompts } from './sent-prompts.ts';
 
 /** What the composer held when the user sent it: by the time it leaves, another chat may be on screen. */
 export interface Submission {
@@ -23,6 +24,7 @@ export interface Submission {
 }
 
 export class ComposerSend {
+  readonly sentPrompts: SentPrompts;
   /** The last of the sends that wait for pictures to be made smaller. */
   private outgoingDispatchChain: Promise<void> | null = null;
   private readonly waiting = new Set<Submission>();
@@ -30,7 +32,9 @@ export class ComposerSend {
   constructor(
     private readonly hub: Hub,
     private readonly dispatch: (submission: Submission) => void,
-  ) {}
+  ) {
+    this.sentPrompts = new SentPrompts(hub);
+  }
 
   send(how: boolean | { mode: SendMode }): void {
     const { hub } = this;
@@ -46,8 +50,10 @@ export class ComposerSend {
 
     const command = images.length === 0 ? findSlashCommand(text) : null;
     if (command && refuseWhileEditing(hub, chat)) return;
+    // A command is quickly given again, and no record would show that it was carried out.
+    const noteDispatch = text && !command ? this.sentPrompts.keep(chat, text) : undefined;
     this.clearComposer(input, chat);
-    this.submit({
+    const submission = {
       content: command?.command ?? text,
       images,
       chat,
@@ -55,7 +61,8 @@ export class ComposerSend {
       model: hub.selectedModel ?? '',
       queueMode: typeof how === 'object' && how.mode === 'queue',
       submittedAt: Date.now(),
-    });
+    };
+    this.submit(submission, noteDispatch);
   }
 
   isPreparingPrompt(chatId: string): boolean {
@@ -87,23 +94,29 @@ export class ComposerSend {
   }
 
   /** Sends at once when nothing has to be prepared, and never before an earlier send. */
-  private submit(submission: Submission): void {
+  private submit(submission: Submission, noteDispatch = () => {}): void {
     if (submission.images.length === 0 && !this.outgoingDispatchChain) {
       this.dispatch(submission);
+      noteDispatch();
       return;
     }
     this.waiting.add(submission);
-    const deferred = this.dispatchAfter(this.outgoingDispatchChain, submission).finally(() => {
+    const deferred = this.dispatchAfter(this.outgoingDispatchChain, submission, noteDispatch).finally(() => {
       this.waiting.delete(submission);
       if (this.outgoingDispatchChain === deferred) this.outgoingDispatchChain = null;
     });
     this.outgoingDispatchChain = deferred;
   }
 
-  private async dispatchAfter(earlier: Promise<void> | null, submission: Submission): Promise<void> {
+  private async dispatchAfter(
+    earlier: Promise<void> | null,
+    submission: Submission,
+    noteDispatch: () => void,
+  ): Promise<void> {
     await earlier;
     try {
       this.dispatch({ ...submission, images: await normalizeOutgoingImages(submission.images) });
+      noteDispatch();
     } catch (error) {
       console.error('[SEND] Deferred dispatch failed:', error);
     }

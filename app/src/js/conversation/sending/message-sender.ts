@@ -64,6 +64,10 @@ export class MessageSender implements MessageSenderApi {
     return this.composer.isPreparingPrompt(chatId);
   }
 
+  giveBackUnsavedPrompts(): void {
+    this.composer.sentPrompts.giveBack();
+  }
+
   sendContentToChat(
     content: string,
     chat: Chat,

@@ -48,6 +48,8 @@ export interface ProjectSyncManagerApi {
   retryLocalSave(): Promise<void>;
   /** For a change that must be in its file before the next step. A failure is tried again like any other. */
   flushLocalSave(): Promise<void>;
+  /** Resolves once a save has taken what there is now, however long that takes. */
+  whenSaved(): Promise<void>;
   /** For a helper that is back: a failed save needn't wait for its retry. */
   retryFailedSave(): void;
   /** For a page that may be about to go: a save that is due needn't wait for its time. */

@@ -96,6 +96,8 @@ export interface MessageSenderApi {
   waitForTurnEnd(chatId: string): Promise<void>;
   /** A prompt has left the composer and waits for its pictures: it is in neither timeline nor queue yet. */
   isPreparingPrompt(chatId: string): boolean;
+  /** For a start: what a crash has kept from being stored goes back to the composer of its chat. */
+  giveBackUnsavedPrompts(): void;
   /** Ends the chat's turn, if one runs, because no frame will. */
   abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void;
   hasUnconfirmedTurnEnd(chatId: string): boolean;
