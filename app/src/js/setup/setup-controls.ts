@@ -8,6 +8,14 @@ export type Tone = 'plain' | 'working' | 'ok' | 'warning' | 'error';
 /** A status line as its writers see it. */
 export type Say = (text: string, tone?: Tone) => void;
 
+/**
+ * For what a press has brought about: a zoomed window is too small for the whole screen. Who has pressed nothing yet reads
+ * the screen from its title on.
+ */
+export function bringIntoView(element: HTMLElement): void {
+  if (!element.closest('.setup-copy')?.matches(':focus')) element.scrollIntoView({ block: 'nearest' });
+}
+
 /** Hidden while it is empty. */
 export function writeLine(id: ElementId, text: string, tone: Tone = 'plain'): void {
   const line = byId(id);
@@ -16,6 +24,8 @@ export function writeLine(id: ElementId, text: string, tone: Tone = 'plain'): vo
   for (const name of ['working', 'ok', 'warning', 'error'])
     line.classList.toggle(`is-${name}`, name === tone);
   line.classList.toggle('hidden', !text);
+  const isCountGoingOn = line.ariaLive === 'off';
+  if (text && !isCountGoingOn) bringIntoView(line);
 }
 
 /** The button shows its spinner in place of its label. */

@@ -45,8 +45,11 @@ export class SetupStage {
     const isNew = this.screen !== screen;
     this.turnTo(screen);
     this.raise();
+    if (!isNew) return;
+    const step = byId(screen);
     // Screen readers announce the step, and Tab begins at its first control.
-    if (isNew) byId(screen).focus({ preventScroll: true });
+    step.focus({ preventScroll: true });
+    step.scrollIntoView({ block: 'start' });
   }
 
   /** Shows the stage empty while the next screen isn't known yet. */

@@ -4,7 +4,7 @@ import type { ProviderId } from '../../core/records.ts';
 import { byId, fromMarkup, setShown, setText } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
-import { setLoading, writeLine } from '../setup-controls.ts';
+import { bringIntoView, setLoading, writeLine } from '../setup-controls.ts';
 import { type LoginStatus, renderLinkedAccountText } from './provider-login.ts';
 
 export type InstallError = { provider: ProviderId } & (
@@ -99,5 +99,7 @@ export function showOutcome(error: InstallError | null): void {
   bar.classList.toggle('error', Boolean(message));
   setShown('install-progress-bar', Boolean(message));
   writeLine('install-progress-text', message, 'error');
-  setShown('checksum-mismatch', error?.type === 'checksum');
+  const isWrongChecksum = error?.type === 'checksum';
+  setShown('checksum-mismatch', isWrongChecksum);
+  if (isWrongChecksum) bringIntoView(byId('checksum-mismatch'));
 }
