@@ -74,7 +74,7 @@ export async function writeStorageSnapshot(
 
   for (const { path, target, chat } of entries) {
     if (slices.isOver) await slices.next();
-    const before = known.chats.get(path) ?? { target };
+    const { written: writtenBefore, ...before } = known.chats.get(path) ?? { target };
     chats.set(path, before);
     // What isn't loaded holds nothing that its file doesn't hold.
     if (isUnwritableChat(chat)) continue;
@@ -83,13 +83,17 @@ export async function writeStorageSnapshot(
       const mayHaveChanged =
         request.everything || request.dirtyChatIds.has(chat.id) || before.fingerprint !== fingerprint;
       if (!mayHaveChanged) continue;
-      const { chatJson, chatHash, length } = await serializeChatForStorage(chat, slices);
+      const { chatJson, chatHash, length, written } = await serializeChatForStorage(
+        chat,
+        slices,
+        writtenBefore,
+      );
       lastFlushLargestChatChars = Math.max(lastFlushLargestChatChars, length);
       if (chatHash !== before.hash) {
-        const written = await client.commitWithRecovery(target, chatJson, request.isUrgent);
-        if (!written.success) throw new Error(written.error);
+        const result = await client.commitWithRecovery(target, chatJson);
+        if (!result.success) throw new Error(result.error);
       }
-      chats.set(path, { target, hash: chatHash, fingerprint });
+      chats.set(path, { target, hash: chatHash, fingerprint, written });
     } catch (error) {
       console.error('[STORAGE] Chat write failed:', path, error);
       failures += 1;

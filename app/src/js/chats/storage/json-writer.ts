@@ -1,72 +1,69 @@
 /**
- * Long JSON texts, made in steps that leave the page its turns. They are kept as bytes: as strings, many megabytes at
- * once would occupy the garbage collector, and a Blob made of everything at once holds the page for tenths of a second.
+ * Long JSON texts, made in steps that leave the page its turns. The most expensive step hands their bytes to the browser.
+ * A chat that grows is saved again and again, so what stands in it as before goes out as the bytes of the last time.
  */
+import { cutText } from '../../core/cut-text.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../../core/text-hash.ts';
-import { WorkSlices } from './work-slices.ts';
+import type { WorkSlices } from './work-slices.ts';
 
-/** UTF-8 of one JSON object. */
-export type JsonBytes = readonly Uint8Array<ArrayBuffer>[];
+/** The text of one JSON object. Its opening brace is a part of its own, so that a field can be put behind it. */
+export type JsonParts = readonly (string | Blob)[];
 
-/** Most chats fit into the first; each following one is longer, up to what a Blob takes in a moment. */
-const FIRST_SEGMENT_BYTES = 16_000;
-const LONGEST_SEGMENT_BYTES = 256_000;
-/** Hashing so many characters takes about two milliseconds; a pasted log or a picture can be longer. */
-const HASH_CHUNK_LENGTH = 1_000_000;
+/** The bytes of texts that a save has written. */
+export type WrittenTexts = ReadonlyMap<string, Blob>;
 
-const encoder = new TextEncoder();
+/** So much is handed over in about a millisecond. */
+const TEXT_LENGTH = 64_000;
 
-export function encodeJson(text: string): JsonBytes {
-  return [encoder.encode(text)];
+export function encodeJson(text: string): JsonParts {
+  return ['{', text.slice(1)];
 }
 
 export class JsonWriter {
   /** Length of the written text in UTF-16 units. */
   length = 0;
+  /** For the next save. */
+  readonly written = new Map<string, Blob>();
   private hashState = EMPTY_TEXT_HASH;
-  private readonly full: Uint8Array<ArrayBuffer>[] = [];
-  private segment = new Uint8Array(FIRST_SEGMENT_BYTES);
-  private filled = 0;
+  private readonly parts: (string | Blob)[] = [];
+  private open = '';
 
-  constructor(private readonly slices: WorkSlices) {}
+  constructor(
+    private readonly slices: WorkSlices,
+    private readonly writtenBefore: WrittenTexts = new Map(),
+  ) {}
 
   async add(text: string): Promise<void> {
-    this.length += text.length;
-    for (let start = 0; start < text.length; start += HASH_CHUNK_LENGTH) {
-      const chunk = text.length > HASH_CHUNK_LENGTH ? text.slice(start, start + HASH_CHUNK_LENGTH) : text;
-      this.hashState = hashStringInto(this.hashState, chunk);
+    for (let start = 0; start < text.length; ) {
+      // A pasted log or a picture can be megabytes long.
+      const piece = cutText(text.slice(start, start + TEXT_LENGTH + 1), TEXT_LENGTH);
+      start += piece.length;
+      this.length += piece.length;
+      this.hashState = hashStringInto(this.hashState, piece);
+      this.open += piece;
+      if (this.open.length >= TEXT_LENGTH) this.takeBytes();
       if (this.slices.isOver) await this.slices.next();
     }
-    for (let rest = text; rest; ) {
-      const { read, written } = encoder.encodeInto(rest, this.segment.subarray(this.filled));
-      this.filled += written;
-      rest = rest.slice(read);
-      if (!rest) return;
-      this.full.push(this.segment.subarray(0, this.filled));
-      this.segment = new Uint8Array(Math.min(4 * this.segment.length, LONGEST_SEGMENT_BYTES));
-      this.filled = 0;
-      if (this.slices.isOver) await this.slices.next();
-    }
+  }
+
+  /** What follows is cut as it was last time, however long the text before it has become. */
+  beginPart(): void {
+    this.parts.push(this.open);
+    this.open = '';
   }
 
   get hash(): string {
     return this.hashState.toString(16);
   }
 
-  finish(): JsonBytes {
-    return [...this.full, this.segment.subarray(0, this.filled)];
+  finish(): JsonParts {
+    return [...this.parts, this.open];
   }
-}
 
-export async function toBlob(
-  parts: readonly (string | Uint8Array<ArrayBuffer>)[],
-  isUrgent?: () => boolean,
-): Promise<Blob> {
-  const slices = new WorkSlices(isUrgent);
-  const blobs: Blob[] = [];
-  for (const part of parts) {
-    if (slices.isOver) await slices.next();
-    blobs.push(new Blob([part]));
+  private takeBytes(): void {
+    const bytes = this.writtenBefore.get(this.open) ?? new Blob([this.open]);
+    this.written.set(this.open, bytes);
+    this.parts.push(bytes);
+    this.open = '';
   }
-  return new Blob(blobs);
 }

@@ -1,4 +1,5 @@
 import type { Project } from '../../core/records.ts';
+import type { WrittenTexts } from './json-writer.ts';
 import type { ChatTarget, StorePaths } from './store-paths.ts';
 
 export interface KnownChat {
@@ -9,6 +10,8 @@ export interface KnownChat {
    */
   hash?: string;
   fingerprint?: string;
+  /** Kept only for what the last save has written: a chat whose turn streams is written again in a moment. */
+  written?: WrittenTexts;
 }
 
 /** What the store holds, as far as this page has read or written it. What is missing in it is news to the page. */

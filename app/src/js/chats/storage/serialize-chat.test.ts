@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import type { Chat, ReplyItem } from '../../core/records.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../../core/text-hash.ts';
 import { testChat } from '../../testing/storage-kit.ts';
-import { toBlob } from './json-writer.ts';
 import { computeChatFingerprint, serializeChatForStorage } from './serialize-chat.ts';
 import { WorkSlices } from './work-slices.ts';
 
@@ -10,7 +9,7 @@ const hashOf = (text: string) => hashStringInto(EMPTY_TEXT_HASH, text).toString(
 
 async function serialize(chat: Chat) {
   const { chatJson, chatHash, length } = await serializeChatForStorage(chat, new WorkSlices());
-  const text = await (await toBlob(chatJson)).text();
+  const text = await new Blob([...chatJson]).text();
   expect([hashOf(text), text.length]).toEqual([chatHash, length]);
   return text;
 }
@@ -40,6 +39,21 @@ test('a text of many megabytes and a hole in the timeline are written whole', as
   const read = JSON.parse(await serialize(chat));
   expect(read.timeline[0]).toEqual(item);
   expect(read.timeline[1]).toBeNull();
+});
+
+test('what stands in a long chat as before is no new work for the next save', async () => {
+  const content = 'The stage is saved. '.repeat(1000);
+  const chat = testChat('chat-1', 70);
+  for (const item of chat.timeline ?? []) Object.assign(item, { content });
+  const first = await serializeChatForStorage(chat, new WorkSlices());
+  Object.assign(chat, { title: 'A longer title', updatedAt: 1_000_000 });
+  Object.assign(chat.timeline?.at(-1) ?? {}, { content: 'Changed' });
+  const second = await serializeChatForStorage(chat, new WorkSlices(), first.written);
+  const written = new Set(first.written.values());
+  const isNew = second.chatJson.map((part) => part instanceof Blob && !written.has(part));
+  expect(written.size).toBeGreaterThan(10);
+  expect(isNew).not.toContain(true);
+  expect(JSON.parse(await new Blob([...second.chatJson]).text())).toMatchObject(chat);
 });
 
 test('the fingerprint sees what can change without a mark', () => {

@@ -1,13 +1,15 @@
 /** The text of a chat's file, its hash, and a cheap fingerprint that tells whether an unmarked chat may have changed. */
 import type { Chat } from '../../core/records.ts';
-import { type JsonBytes, JsonWriter } from './json-writer.ts';
+import { type JsonParts, JsonWriter, type WrittenTexts } from './json-writer.ts';
 import type { WorkSlices } from './work-slices.ts';
 
 const CHUNKED_SERIALIZE_MIN_TIMELINE_ITEMS = 64;
 
 export interface SerializedChat {
-  chatJson: JsonBytes;
+  chatJson: JsonParts;
   chatHash: string;
+  /** What the chat's next save may use again. */
+  written: WrittenTexts;
   /** Length of the chat's text in UTF-16 units. */
   length: number;
 }
@@ -23,17 +25,22 @@ export function sanitizeChatForStorage(chat: Chat): Partial<Chat> {
  * Lists go entry by entry, so that the page has its turns. Items that arrive meanwhile are left for the next save. The
  * revision isn't part of the text: whoever commits it puts the next one in, and a chat must not seem changed by that.
  */
-export async function serializeChatForStorage(chat: Chat, slices: WorkSlices): Promise<SerializedChat> {
-  const writer = new JsonWriter(slices);
+export async function serializeChatForStorage(
+  chat: Chat,
+  slices: WorkSlices,
+  writtenBefore?: WrittenTexts,
+): Promise<SerializedChat> {
+  const writer = new JsonWriter(slices, writtenBefore);
   await addRecord(writer, fieldsOf(storedRecord(chat)));
-  return { chatJson: writer.finish(), chatHash: writer.hash, length: writer.length };
+  const { hash: chatHash, length, written } = writer;
+  return { chatJson: writer.finish(), chatHash, length, written };
 }
 
 async function addRecord(writer: JsonWriter, fields: [string, unknown][]): Promise<void> {
-  let separator = '{';
-  for (const [name, value] of fields) {
-    const key = `${separator}${JSON.stringify(name)}:`;
-    separator = ',';
+  await writer.add('{');
+  writer.beginPart();
+  for (const [position, [name, value]] of fields.entries()) {
+    const key = `${position > 0 ? ',' : ''}${JSON.stringify(name)}:`;
     if (name === 'editBackup' && value) {
       // The backup of an edit may hold nearly the whole chat.
       await writer.add(key);
@@ -45,6 +52,7 @@ async function addRecord(writer: JsonWriter, fields: [string, unknown][]): Promi
       continue;
     }
     await writer.add(`${key}[`);
+    writer.beginPart();
     for (const [index, entry] of value.entries()) {
       await writer.add(`${index > 0 ? ',' : ''}${JSON.stringify(entry) ?? 'null'}`);
     }

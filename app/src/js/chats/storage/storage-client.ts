@@ -12,7 +12,7 @@ import type {
   StorageRequest,
   StorageResult,
 } from '../../link/helper-storage-adapter.ts';
-import { type JsonBytes, toBlob } from './json-writer.ts';
+import type { JsonParts } from './json-writer.ts';
 import { readTarget, type StorageTarget, type StorePaths } from './store-paths.ts';
 
 const STORAGE_ATTEMPTS_PER_REQUEST = 3;
@@ -59,9 +59,8 @@ const revisionKeyOf = (target: StorageTarget): string =>
   target.kind === 'chat' ? `chat:${target.project_id}:${target.chat_id}` : `${target.kind}::`;
 
 /** The revision belongs into the document itself: by it the helper knows what a commit builds on. */
-function withRevision([first = new Uint8Array(), ...rest]: JsonBytes, revision: number) {
-  const isEmpty = first.length === '{}'.length;
-  return [`{"storageRevision":${revision}${isEmpty ? '' : ','}`, first.subarray(1), ...rest];
+function withRevision([brace, ...rest]: JsonParts, revision: number): BlobPart[] {
+  return [`${brace}"storageRevision":${revision}${rest[0] === '}' ? '' : ','}`, ...rest];
 }
 
 export class StorageClient {
@@ -98,12 +97,8 @@ export class StorageClient {
   }
 
   /** A document that is blocked because its file was damaged is recovered once, then written. */
-  async commitWithRecovery(
-    target: StorageTarget,
-    json: JsonBytes,
-    isUrgent?: () => boolean,
-  ): Promise<StorageWrite> {
-    const result = await this.writeStorageFile(target, json, isUrgent);
+  async commitWithRecovery(target: StorageTarget, json: JsonParts): Promise<StorageWrite> {
+    const result = await this.writeStorageFile(target, json);
     if (result.success || result.code !== 'STORAGE_RECOVERY_REQUIRED') return result;
 
     const path = this.paths.of(target);
@@ -117,7 +112,7 @@ export class StorageClient {
     }
     if (!Number.isFinite(recovery.revision)) this.storageRevisions.delete(revisionKeyOf(target));
     console.log('[STORAGE][RECOVERY] Recovered storage; retrying commit:', path);
-    return this.writeStorageFile(target, json, isUrgent);
+    return this.writeStorageFile(target, json);
   }
 
   /** The helper also removes the backups and remembers the deletion; the host only removes the file. */
@@ -235,12 +230,8 @@ export class StorageClient {
     else if (code === 'STORAGE_STALE_REVISION') this.storageRevisions.delete(key);
   }
 
-  private async writeStorageFile(
-    target: StorageTarget,
-    json: JsonBytes,
-    isUrgent?: () => boolean,
-  ): Promise<StorageWrite> {
-    const answer = await this.commitThroughHelper(target, json, isUrgent);
+  private async writeStorageFile(target: StorageTarget, json: JsonParts): Promise<StorageWrite> {
+    const answer = await this.commitThroughHelper(target, json);
     if (answer) return answer.success ? { success: true } : failureOf(answer, 'Storage write failed');
 
     // With the next revision a late commit of an earlier version, still on its way to the helper, is refused.
@@ -257,11 +248,7 @@ export class StorageClient {
   }
 
   /** Null as for `tryHelperStorage`. */
-  private async commitThroughHelper(
-    target: StorageTarget,
-    json: JsonBytes,
-    isUrgent?: () => boolean,
-  ): Promise<StorageResult | null> {
+  private async commitThroughHelper(target: StorageTarget, json: JsonParts): Promise<StorageResult | null> {
     const key = revisionKeyOf(target);
     if (!this.storageRevisions.has(key)) {
       const current = await this.tryHelperStorage('load', target);
@@ -271,11 +258,10 @@ export class StorageClient {
     }
     const revision = this.storageRevisions.get(key) ?? 0;
     const request = JSON.stringify({ ...target, expected_revision: revision }).slice(0, -1);
-    const body = [request, ',"content":', ...withRevision(json, revision + 1), '}'];
-    const blob = await toBlob(body, isUrgent);
+    const body = new Blob([request, ',"content":', ...withRevision(json, revision + 1), '}']);
     if (this.handedOver.has(key)) return HANDED_OVER;
     this.committing.add(key);
-    return this.tryHelperStorage('commit', target, blob).finally(() => this.committing.delete(key));
+    return this.tryHelperStorage('commit', target, body).finally(() => this.committing.delete(key));
   }
 
   private async readThroughHost(target: StorageTarget): Promise<StorageRead> {
