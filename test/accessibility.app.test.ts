@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { look as cards } from '../scripts/look/cards.ts';
 import { look as chats } from '../scripts/look/chats.ts';
+import { look as composer } from '../scripts/look/composer.ts';
 import { look as errorCards } from '../scripts/look/error-cards.ts';
 import { look as link } from '../scripts/look/link.ts';
 import { look as mcp } from '../scripts/look/mcp.ts';
@@ -20,6 +21,7 @@ const STATES: [string, FeatureLook][] = [
   ['project-menu', chats],
   ['folder-key', chats],
   ['connection-retrying', link],
+  ['composer-queue', composer],
   ['picker', picker],
   ['picker-route-priority', picker],
   ['long-texts', timeline],
@@ -33,6 +35,11 @@ const STATES: [string, FeatureLook][] = [
   ['setup-install', setup],
 ];
 
+/** What moves for ever, although the user has asked for less motion. */
+const ENDLESS_MOTION = `document.getAnimations()
+  .filter((animation) => animation.effect.getTiming().iterations === Infinity)
+  .map(({ animationName, effect }) => [animationName, effect.target.className].join(' of '))`;
+
 let run: AppRun;
 
 beforeAll(async () => {
@@ -44,7 +51,7 @@ beforeAll(async () => {
 
 afterAll(() => run?.close());
 
-test.each(STATES)('nothing serious on %s', async (name, { start, states }) => {
+test.each(STATES)('nothing serious on %s, and nothing that moves for ever', async (name, { start, states }) => {
   const state = states[name];
   const show = typeof state === 'function' ? state : state?.show;
   if (!show) throw new Error(`There is no state "${name}"`);
@@ -52,6 +59,7 @@ test.each(STATES)('nothing serious on %s', async (name, { start, states }) => {
   await run.reload();
   await show(run);
   expect(await findBarriers(run.page)).toEqual([]);
+  expect(await run.page.evaluate(ENDLESS_MOTION)).toEqual([]);
 });
 
 test("on macOS the way back to the sidebar doesn't lie under the system's buttons", async () => {
