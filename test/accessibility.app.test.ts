@@ -51,7 +51,7 @@ beforeAll(async () => {
 
 afterAll(() => run?.close());
 
-test.each(STATES)('nothing serious on %s, and nothing that moves for ever', async (name, { start, states }) => {
+test.each(STATES)('nothing serious on %s, nor endless motion', async (name, { start, states }) => {
   const state = states[name];
   const show = typeof state === 'function' ? state : state?.show;
   if (!show) throw new Error(`There is no state "${name}"`);
