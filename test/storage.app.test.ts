@@ -134,7 +134,7 @@ test('a reply on screen is still there after everything was killed in the middle
   await vi.waitFor(async () => expect(await stored(file)).toContain('Half of them.'));
   await endAndStart(killEverything);
   await run.waitForText('Half of them.');
-  await run.waitForText('The connection was lost before this turn finished.');
+  await run.waitForText('Quorvex closed before this turn finished.');
   await run.setSwitches(SWITCHES);
 });
 

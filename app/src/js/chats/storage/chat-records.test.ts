@@ -39,7 +39,7 @@ test('a turn that ran when the application ended is told as interrupted, once', 
   expect(chat.timeline).toMatchObject([
     { type: 'user' },
     { text: 'Interrupted: Editing game.A', finalized: true },
-    { type: 'error', content: expect.stringContaining('before this turn finished'), timestamp: 1 },
+    { type: 'error', content: expect.stringContaining('Quorvex closed'), timestamp: 1 },
   ]);
   expect(normalizeChatForRuntime('a', { ...chat }, selection)).toEqual({ chat, changed: false });
 });

@@ -9,6 +9,8 @@ const DOUBLE_PRESS_MS = 500;
 
 export interface EditBoxOptions {
   messageIndex: number;
+  original: string;
+  /** The original, or what the user had made of it before the last end of the application. */
   text: string;
   /** Says beside the buttons what is at stake. */
   note: string;
@@ -44,6 +46,12 @@ export class EditBox {
       button('Save', 'primary btn-edit-save', () => options.save(this.textarea.value)),
     );
     this.container = el('div', { class: 'message-edit-container' }, this.textarea, this.actions);
+  }
+
+  /** What the user has made of the message; empty while it is as it was. */
+  get changedText(): string {
+    const text = this.textarea.value.trim();
+    return text === this.options.original.trim() ? '' : text;
   }
 
   /** Takes the place of its message in a list that has just been drawn. `focused` had the keyboard before. */

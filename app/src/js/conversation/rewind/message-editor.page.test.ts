@@ -213,6 +213,19 @@ test.each([
   expect(hub.frames.at(-1)).toMatchObject({ rewind: true, has_history: false });
 });
 
+test('words that were typed into an edit wait in the composer after another prompt', async () => {
+  const composer = find<HTMLTextAreaElement>('#input-message');
+  turn(a, 'one');
+  turn(a, 'two');
+  await hub.messageEditor.requestEdit(0);
+  turn(a, 'three');
+  expect(composer.value).toBe('');
+  await hub.messageEditor.requestEdit(0);
+  box().value = 'one, in red';
+  type('four');
+  expect([prompts(a), composer.value]).toEqual([['one', 'four'], 'one, in red']);
+});
+
 const connect = (isOpen: boolean) => Reflect.set(hub.wsManager, 'state', isOpen ? 'open' : 'backoff');
 
 /** The turn waits for its runtime, and the connection is lost meanwhile. */

@@ -3,6 +3,8 @@
  * the chat's own record (`editBackup`), and a chat that has one shows its edit.
  */
 import { NEW_CHAT_TITLE } from '../../chats/lifecycle/new-chat.ts';
+import { readDraft, writeDraft } from '../../composer/composer-draft.ts';
+import { joinPrompts } from '../../composer/prompt-drafts.ts';
 import { accountOfChat } from '../../core/accounts.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
@@ -185,6 +187,7 @@ export class MessageEditor implements MessageEditorApi {
     const { editBackup } = chat;
     const box = new EditBox({
       messageIndex,
+      original: readText(item.content),
       text: editBackup?.draft ?? readText(item.content),
       note: describeEdit(item, editBackup),
       change: (text) => {
@@ -265,9 +268,18 @@ export class MessageEditor implements MessageEditorApi {
     // Whoever sends a prompt in place of choosing has called the rewind off.
     if (this.pending?.chat === chat) this.closeConfirmModal();
     if (!this.isEditing(chat)) return;
+    this.keepUnsavedText(chat);
     this.endEdit(chat);
     this.store(chat, null);
     this.redraw(chat);
+  }
+
+  /** Words that were written into the edit wait in the composer, now that another prompt has ended it. */
+  private keepUnsavedText(chat: Chat): void {
+    const unsaved = this.edits.get(chat.id)?.box.changedText;
+    if (!unsaved) return;
+    const draft = readDraft(this.hub, chat.id);
+    writeDraft(this.hub, chat.id, { ...draft, text: joinPrompts(unsaved, draft.text) });
   }
 
   /**

@@ -17,7 +17,7 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat, ImageAttachment, QueuedPrompt } from '../../core/records.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
-import { TURN_CUT_OFF } from '../../timeline/turns/leftovers.ts';
+import { CUT_OFF_BY_CONNECTION } from '../../timeline/turns/leftovers.ts';
 import { findById } from '../../ui/dom.ts';
 import { endTurnHere } from '../turn-closing.ts';
 import { ComposerSend, type Submission } from './composer-send.ts';
@@ -185,7 +185,7 @@ export class MessageSender implements MessageSenderApi {
     // The next connection ends its stop, and sends what waits behind it.
     if (reason === 'disconnected' && this.turns.isStopping(chatId)) return;
     this.stopping.markTurnEndUnconfirmed(chatId);
-    endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? TURN_CUT_OFF : '');
+    endTurnHere(this.hub, chatId, reason, reason === 'disconnected' ? CUT_OFF_BY_CONNECTION : '');
   }
 
   forgetTurn({ chatId, request, reason }: TurnEnded): void {

@@ -6,9 +6,9 @@ import { saveChangedChat } from '../list/saved-changes.ts';
 import { settleCutOffCompactions } from '../reasoning/compaction.ts';
 import { itemsOfRunningTurn, type Timeline } from './turns.ts';
 
-/** Tells that a turn never ended, in the same words for the reader who saw it happen and after the next start. */
-export const TURN_CUT_OFF =
+export const CUT_OFF_BY_CONNECTION =
   'The connection was lost before this turn finished. Its last step may be incomplete.';
+const CUT_OFF_BY_EXIT = 'Quorvex closed before this turn finished. Its last step may be incomplete.';
 
 /**
  * Settles what a crash left open before a turn without a prompt begins: nothing in the timeline would set the two
@@ -18,7 +18,7 @@ export function settleLeftovers(hub: Hub, chat: Chat): void {
   if (settleOpenItems(chat.timeline ?? [])) saveChangedChat(hub, chat.id);
 }
 
-/** Ends the turn that ran when the application ended: as a lost connection does while the page is there. */
+/** Ends the turn that ran when the application was closed or crashed, as a lost connection ends one on screen. */
 export function endCutOffTurn(timeline: TimelineItem[]): void {
   for (const step of openStatusItems(itemsOfRunningTurn(timeline))) {
     const interrupted = describeCutOffStep(step);
@@ -29,7 +29,7 @@ export function endCutOffTurn(timeline: TimelineItem[]): void {
   const last = timeline.at(-1);
   // The time since then wasn't work.
   const timestamp = last?.timestamp ?? 0;
-  timeline.push({ type: 'error', id: `cut-off-${last?.id}`, timestamp, content: TURN_CUT_OFF });
+  timeline.push({ type: 'error', id: `cut-off-${last?.id}`, timestamp, content: CUT_OFF_BY_EXIT });
 }
 
 function settleOpenItems(timeline: Timeline): boolean {
