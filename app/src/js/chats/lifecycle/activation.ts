@@ -41,16 +41,39 @@ export class ChatActivation {
     const open = hub.store.getActiveChat();
     if (open && open !== chat) hub.messageHandler.cancelClaudeMissingSessionRetry(open.id);
     if (isUnwritableChat(chat)) {
-      await hub.projectManager.syncManager.ensureChatLoaded(chat, project.id);
+      const isRead = hub.projectManager.syncManager.ensureChatLoaded(chat, project.id);
+      if (open && open !== chat) this.giveWayToTyping(open, chat, isRead);
+      await isRead;
       if (activation !== this.activationSequence) return;
       if (!hub.store.getChatById(chatId)) {
         this.openNext(project.id);
         return;
       }
     }
-    // The open chat is left only now: what is written while the other's file is read still belongs to it.
+    // The open chat is left only now: until its reader goes on, a text may still come back to its composer.
     this.leaveOpenChat(chat);
     this.show(chat, project);
+  }
+
+  /**
+   * Whoever writes on before the next chat's file has been read means that chat: the text goes along, as it does from the
+   * place of a deleted one.
+   */
+  private giveWayToTyping(open: Chat, next: Chat, isRead: Promise<unknown>): void {
+    const input = messageInput();
+    const reading = new AbortController();
+    void isRead.finally(() => reading.abort());
+    const leave = () => {
+      reading.abort();
+      if (this.hub.store.getActiveChat() !== open) return;
+      this.leaveOpenChat(next);
+      this.close();
+    };
+    const options = { capture: true, signal: reading.signal };
+    input.addEventListener('beforeinput', leave, options);
+    input.addEventListener('compositionstart', leave, options);
+    // The open chat's draft isn't what this Enter is to send.
+    input.addEventListener('keydown', ({ key }) => key === 'Enter' && leave(), options);
   }
 
   /** Fills the place of a chat that is gone: with another of its project, else the first there is, else the welcome. */

@@ -1,5 +1,6 @@
 /** Chats and the sidebar together, as the user works with them. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { notePickedModel } from '../../composer/selection/picked-model.ts';
 import { ComposerSend } from '../../conversation/sending/composer-send.ts';
 import type { Chat, Project } from '../../core/records.ts';
@@ -119,7 +120,31 @@ test('new chats that nobody used give way; one with a draft stays and gets it ba
   expect(input.value).toBe(' a door');
 });
 
-test('what is written while a chat is read stays with the chat on screen', async () => {
+test('what is typed while a chat is read is meant for that one, and Enter sends nothing of the other', async () => {
+  hub.projects[0]?.chats.push(usedChat('slow', { _storageState: 'stub', timeline: null }));
+  let finishLoading = (_usable: boolean) => {};
+  const loading = new Promise<boolean>((resolve) => {
+    finishLoading = resolve;
+  });
+  vi.spyOn(hub.projectManager.syncManager, 'ensureChatLoaded').mockReturnValueOnce(loading);
+  await hub.setActiveChat('a', 'default');
+  input.value = 'for a';
+  input.focus();
+  // As the composer does.
+  input.addEventListener('keydown', (event) => event.key === 'Enter' && event.preventDefault());
+  const opening = hub.setActiveChat('slow', 'default');
+  expect(openId()).toBe('a');
+  await userEvent.keyboard('{Enter}');
+  expect([openId(), input.value]).toEqual([null, '']);
+  await userEvent.keyboard('yes');
+  finishLoading(true);
+  await opening;
+  expect([openId(), input.value]).toEqual(['slow', 'yes']);
+  await userEvent.keyboard(' please');
+  expect([input.value, hub.promptStash.get('a')]).toEqual(['yes please', 'for a']);
+});
+
+test('what comes back to the composer while a chat is read stays with the chat on screen', async () => {
   const stub = usedChat('slow', { _storageState: 'stub', timeline: null });
   hub.projects[0]?.chats.push(stub);
   vi.spyOn(hub.projectManager.syncManager, 'ensureChatLoaded').mockImplementation(async () => {
