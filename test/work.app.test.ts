@@ -59,3 +59,34 @@ test('another tab opens with one layout for its chat and one for the strip of ta
   const { forcedLayouts } = await watchWork(run.page, `document.querySelector('.tab:not(.active)').click()`);
   expect(forcedLayouts).toEqual(['scrollToEnd', 'render']);
 });
+
+/** Listeners that the page's scripts have added and nobody has removed, rubbish aside. */
+async function countListeners(): Promise<number> {
+  const session = await run.page.createCDPSession();
+  await session.send('HeapProfiler.collectGarbage');
+  const { jsEventListeners } = await session.send('Memory.getDOMCounters');
+  await session.detach();
+  return jsEventListeners;
+}
+
+test.each([
+  ['a deleted chat', 'await app.chatManager.delete(app.chatManager.create().id, "default")'],
+  ['the closed settings', 'app.openSettings(); app.closeSettings()'],
+  [
+    'the menu of a project',
+    'app.projectManager.showMenu("default", { left: 9, bottom: 9 }); document.body.click()',
+  ],
+])('%s: no listener is left behind', async (_, act) => {
+  const ROUNDS = 20;
+  const repeat = () =>
+    run.page.evaluate(`(async () => {
+      for (let round = 0; round < ${ROUNDS}; round++) {
+        ${act};
+        await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      }
+    })()`);
+  await repeat();
+  const before = await countListeners();
+  await repeat();
+  expect((await countListeners()) - before).toBeLessThan(ROUNDS);
+});

@@ -65,7 +65,7 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
         this.prewarmedChatIds.add(chat.id);
         this.store
           .chatLifetime(chat.id)
-          .addEventListener('abort', () => this.prewarmedChatIds.delete(chat.id));
+          .addEventListener('abort', () => this.prewarmedChatIds.delete(chat.id), { once: true });
       }
       return sent;
     } catch (error) {

@@ -17,7 +17,7 @@ export class ChatMap<Value> extends Map<string, Value> {
     if (lifetime.aborted) return this;
     if (!this.watched.has(lifetime)) {
       this.watched.add(lifetime);
-      lifetime.addEventListener('abort', () => this.drop(chatId));
+      lifetime.addEventListener('abort', () => this.drop(chatId), { once: true });
     }
     return super.set(chatId, value);
   }
