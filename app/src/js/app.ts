@@ -283,7 +283,6 @@ export class QuorvexApp extends HubState implements HubManagers {
   }
 
   private showActiveChat(chatId: string | null): void {
-    if (chatId) this.messageRenderer.render();
     showWorkingFolder(this);
     this.messageSender.updateButton();
     this.renderComposerContextUsage(chatId ? this.store.getChatById(chatId) : null);

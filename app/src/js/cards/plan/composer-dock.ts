@@ -1,6 +1,6 @@
 /**
  * The place where a pending review or question stands in for the composer. The prompt field is only hidden meanwhile and
- * keeps its text. It is never read here: while a chat opens, it still holds the draft of the chat before.
+ * keeps its text.
  */
 import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';

@@ -9,7 +9,8 @@ import { randomId } from '../../core/random-id.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { KEYS, remove, set } from '../../core/storage.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { afterPaint } from '../../ui/after-paint.ts';
+import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { byId } from '../../ui/dom.ts';
 import { showChatScreen, showWelcomeScreen } from '../../ui/screens.ts';
 import { enterProject } from '../projects/active-project.ts';
@@ -156,16 +157,16 @@ export class ChatActivation {
     this.takeOverSelection(chat);
     hub.activeChat = chat;
     set(KEYS.activeChat, chat.id);
-    this.log(chat);
+    afterPaint(() => this.log(chat));
 
     enterProject(hub, project.id);
     showChatScreen();
-    if (wasOpen) hub.renderMessages();
-    // A chat that is opened anew was drawn while the chat view may still have been hidden.
-    else scrollChatMessagesToEnd({ force: true });
-
     hub.updateQueueIndicator();
     this.fillComposer(chat);
+    // The messages come after all else, so that one layout does for everything. Who reads the open chat stays in place.
+    hub.messageRenderer.render({ scrollToBottom: !wasOpen || isChatScrollPinnedToBottom() });
+    // A name that is edited in the sidebar keeps the keyboard.
+    if (!hub.editingChatId && !hub.editingProjectId) messageInput().focus();
     void this.costRepair.repairLatestManagedCreditsTurn(chat);
   }
 
@@ -222,7 +223,5 @@ export class ChatActivation {
     hub.renderComposerImagePreview();
     hub.renderComposerContextUsage(chat);
     hub.updateSendButton();
-    // A name that is edited in the sidebar keeps the keyboard.
-    if (!hub.editingChatId && !hub.editingProjectId) input.focus();
   }
 }
