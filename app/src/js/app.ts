@@ -37,6 +37,7 @@ import type { SecretsApi } from './core/contracts/link.ts';
 import type { HubOperations } from './core/contracts/state.ts';
 import type { Hub, HubManagers } from './core/hub.ts';
 import { shellBridge } from './core/platform.ts';
+import { ACCOUNT_KEY, projectKeyName } from './core/secrets.ts';
 import { getBool, getRaw, KEYS, set } from './core/storage.ts';
 import { applyBackdropClasses } from './hub/backdrop.ts';
 import { chatOperations } from './hub/chat-operations.ts';
@@ -116,7 +117,7 @@ export class QuorvexApp extends HubState implements HubManagers {
   constructor(readonly secrets: SecretsApi) {
     super();
     this.activeProjectId = getRaw(KEYS.activeProject) ?? 'default';
-    this.apiKey = secrets.get('quorvex_api_key');
+    this.apiKey = secrets.get(ACCOUNT_KEY);
 
     this.modelProvider = seed.seedProvider();
     this.selectedModel = seed.seedModel(this.modelProvider);
@@ -139,7 +140,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.hasAutoPlaytestPreference = autoPlaytest.chosen;
     this.autoPlaytest = autoPlaytest.enabled;
     // The projects, and which of them has a key, are read later.
-    this.accounts.restore(secrets.get(`project-key:${this.activeProjectId}`) || this.apiKey);
+    this.accounts.restore(secrets.get(projectKeyName(this.activeProjectId)) || this.apiKey);
     this.codexPlaytestSubagentModel = this.normalizeCodexPlaytestSubagentModelPreference(
       getRaw(KEYS.codexPlaytestSubagentModel),
     );

@@ -2,7 +2,9 @@ import type { SecretsApi } from './contracts/link.ts';
 import { shellBridge } from './platform.ts';
 import { getRaw, KEYS, remove } from './storage.ts';
 
-const ACCOUNT_KEY = 'quorvex_api_key';
+/** The names under which the account's key and a project's own one lie in protected storage. */
+export const ACCOUNT_KEY = 'quorvex_api_key';
+export const projectKeyName = (projectId: string): string => `project-key:${projectId}`;
 
 /**
  * Reads every secret once, so that the hub has the account key at hand while it is built, and writes through.

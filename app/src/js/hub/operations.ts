@@ -3,6 +3,7 @@ import { findChatToRetry } from '../conversation/errors/resend.ts';
 import type { HubOperations } from '../core/contracts/state.ts';
 import type { Hub } from '../core/hub.ts';
 import { asRecord, readTrimmedText } from '../core/outside-values.ts';
+import { ACCOUNT_KEY } from '../core/secrets.ts';
 import { getBool, getRaw, KEYS, set } from '../core/storage.ts';
 import { isUnwritableChat } from '../core/storage-state.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
@@ -25,7 +26,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
 
   setAccountKey(key) {
     this.apiKey = key;
-    this.secrets.set('quorvex_api_key', key);
+    this.secrets.set(ACCOUNT_KEY, key);
     this.settings.showAccount();
   },
 

@@ -2,15 +2,14 @@
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { asRecord } from '../../core/outside-values.ts';
 import type { Project } from '../../core/records.ts';
+import { projectKeyName } from '../../core/secrets.ts';
 import { getJSON, KEYS, set } from '../../core/storage.ts';
 
 const readMarks = () => asRecord(getJSON(KEYS.projectsWithOwnKey, null));
 
-const secretOf = ({ id }: Project): string => `project-key:${id}`;
-
 /** An empty key puts the account's own back into force. */
 export function keepProjectKey(project: Project, secrets: SecretsApi, key: string): void {
-  secrets.set(secretOf(project), key);
+  secrets.set(projectKeyName(project.id), key);
   project.hasOwnKey = key !== '';
   set(KEYS.projectsWithOwnKey, JSON.stringify({ ...readMarks(), [project.id]: project.hasOwnKey }));
   if (key) project.apiKey = key;
@@ -31,7 +30,7 @@ export function adoptProjectKeys(projects: readonly Project[], secrets: SecretsA
       project.hasOwnKey = mark;
       isNews = true;
     }
-    const key = secrets.get(secretOf(project)) || project.apiKey;
+    const key = secrets.get(projectKeyName(project.id)) || project.apiKey;
     if (!key) continue;
     isNews ||= project.hasOwnKey === undefined;
     // A keychain that was locked when the user removed the key still has it.
