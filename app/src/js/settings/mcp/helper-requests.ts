@@ -2,6 +2,7 @@
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { errorMessageOr } from '../../core/errors.ts';
 import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { counted } from '../../core/text.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { OBSIDIAN_VAULTS_PATH } from './mcp-servers-settings.ts';
 
@@ -27,6 +28,11 @@ export interface VaultLookUp {
 }
 
 export type TestStatus = 'testing' | { ok: boolean; tools: string[]; error: string };
+
+export function describeStatus(status: TestStatus): string {
+  if (status === 'testing') return 'Checking…';
+  return status.ok ? counted(status.tools.length, 'tool', 'tools') : 'Not working';
+}
 
 export const vaultName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
 

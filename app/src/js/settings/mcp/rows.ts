@@ -1,5 +1,4 @@
 /** The rows of the Obsidian card and of the server card. */
-import { counted } from '../../core/text.ts';
 import type { McpServer, ObsidianMcpServer } from '../../protocol/frames.ts';
 import { type Child, el } from '../../ui/dom.ts';
 import type { IconName } from '../../ui/icons.ts';
@@ -16,7 +15,7 @@ import {
   rowText,
   tile,
 } from '../../ui/settings-pieces.ts';
-import { type TestStatus, type Vault, vaultName } from './helper-requests.ts';
+import { describeStatus, type TestStatus, type Vault, vaultName } from './helper-requests.ts';
 import { describeServer } from './parsers.ts';
 import { type CustomServer, MCP_PRESETS } from './presets.ts';
 import type { EditSubject } from './server-draft.ts';
@@ -39,11 +38,11 @@ const row = (...content: Child[]) => el('div', { class: 'settings-row mcp-row' }
 const buttonRow = (...buttons: HTMLElement[]) => row(controls(...buttons));
 
 function statusBadge(status: TestStatus): HTMLElement {
-  if (status === 'testing') return badge('Checking…');
-  if (!status.ok) return badge('Not working', 'error');
-  const { tools } = status;
-  const count = badge(counted(tools.length, 'tool', 'tools'), 'ok');
-  count.title = tools.join(', ');
+  const text = describeStatus(status);
+  if (status === 'testing') return badge(text);
+  if (!status.ok) return badge(text, 'error');
+  const count = badge(text, 'ok');
+  count.title = status.tools.join(', ');
   return count;
 }
 

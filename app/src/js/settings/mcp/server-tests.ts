@@ -1,6 +1,7 @@
 /** Tests of MCP servers: what is known of each server, and when the next one's turn comes. */
 import type { McpServer } from '../../protocol/frames.ts';
-import { type HelperSetup, type TestStatus, testServer } from './helper-requests.ts';
+import { speak } from '../../ui/speak.ts';
+import { describeStatus, type HelperSetup, type TestStatus, testServer } from './helper-requests.ts';
 
 /** Each holds a connection to the helper until its server answers, and the page has only six. */
 const MAX_AT_ONCE = 2;
@@ -53,6 +54,7 @@ export class ServerTests {
     this.running += 1;
     test.status = await testServer(this.helper, test.server, test.cancel.signal);
     this.running -= 1;
+    if (!test.cancel.signal.aborted) speak(`${test.server.name}: ${describeStatus(test.status)}`);
     this.fill();
     this.onChange();
   }

@@ -26,6 +26,7 @@ beforeEach(() => {
     el('p', { id: 'api-key-error', class: 'hidden' }),
     el('input', { id: 'input-folder-api-key' }),
     el('p', { id: 'folder-api-key-error', class: 'hidden' }),
+    el('p', { id: 'chat-announcements' }),
   );
   setupApiKeyValidation();
 });
@@ -57,12 +58,12 @@ async function type(input: HTMLInputElement, key: string): Promise<void> {
 }
 
 test.each([
-  ['accepted', answer(200), false, 'input-valid', ''],
-  ['refused', answer(403), false, 'input-invalid', 'Invalid Key'],
-  ['met by a broken edge', answer(502), false, 'input-invalid', NO_ANSWER],
-  ['not answered', noAnswer, false, 'input-invalid', NO_ANSWER],
-  ['not answered, at sign-in', noAnswer, true, 'input-valid', ''],
-])('a key that is %s', async (_case, reply, allowUncertain, marks, error) => {
+  ['accepted', answer(200), false, 'input-valid', '', 'Valid Key'],
+  ['refused', answer(403), false, 'input-invalid', 'Invalid Key', ''],
+  ['met by a broken edge', answer(502), false, 'input-invalid', NO_ANSWER, ''],
+  ['not answered', noAnswer, false, 'input-invalid', NO_ANSWER, ''],
+  ['not answered, at sign-in', noAnswer, true, 'input-valid', '', ''],
+])('a key that is %s', async (_case, reply, allowUncertain, marks, error, spoken) => {
   request.mockImplementation(reply);
   field().value = `${prod.keyPrefix}12345678${_case.replace(/\W/g, '')}`;
   validateApiKeyInput(field(), 'api-key-error', { allowUncertain });
@@ -73,6 +74,10 @@ test.each([
     textContent: error,
     className: error ? '' : 'hidden',
   });
+  expect([field().ariaInvalid, document.getElementById('chat-announcements')?.textContent]).toEqual([
+    error ? 'true' : null,
+    spoken,
+  ]);
   expect(isKeyRefused(field().value)).toBe(error === 'Invalid Key');
 });
 

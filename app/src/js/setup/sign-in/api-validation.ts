@@ -3,6 +3,7 @@ import { serviceOrigin } from '../../core/connection-origins.ts';
 import type { ElementId } from '../../core/element-ids.ts';
 import { addressesOfSite, services } from '../../core/service-settings.ts';
 import { byId, findById } from '../../ui/dom.ts';
+import { speak } from '../../ui/speak.ts';
 
 const API_KEY_VALIDATION_TIMEOUT_MS = 8000;
 /** A key that the edge could not judge is checked again after this time. */
@@ -14,6 +15,7 @@ const PROD_EDGE_URL = addressesOfSite(PROD_SITE_URL).edgeUrl;
 /** Any other failure, of a proxy or an edge that is asked too often, says nothing about the key. */
 const REFUSALS: readonly number[] = [401, 403];
 
+const VALID_KEY = 'Valid Key';
 const INVALID_KEY = 'Invalid Key';
 const NO_ANSWER = 'Could not validate key. Check your connection and try again.';
 
@@ -135,6 +137,7 @@ function errorOf(check: KeyCheck, key: string, { allowUncertain = false }: Field
 
 function mark(field: HTMLInputElement, wanted: Mark | null, errorElId: ElementId, error = ''): void {
   for (const name of MARKS) field.classList.toggle(name, name === wanted);
+  field.ariaInvalid = wanted === 'input-invalid' ? 'true' : null;
   const line = findById(errorElId);
   line?.replaceChildren(error);
   line?.classList.toggle('hidden', !error);
@@ -165,6 +168,8 @@ async function checkField(
   if (field.value.trim() !== key || !field.classList.contains('input-validating')) return;
   const error = errorOf(check, key, options);
   mark(field, error ? 'input-invalid' : 'input-valid', errorElId, error);
+  // Others see the field turn green.
+  if (!error && !check.uncertain) speak(VALID_KEY);
 }
 
 /**
