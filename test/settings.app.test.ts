@@ -55,17 +55,19 @@ test('a prompt is saved while the helper’s storage hangs, and outlasts a kill'
   await run.click('#btn-cancel-settings');
 });
 
-test('a click beside a dialog closes it only as long as nothing was written there', async () => {
-  const beside = () => run.page.mouse.click(5, 300);
+test.each([
+  ['a click beside a dialog', () => run.page.mouse.click(5, 300)],
+  ['Escape', () => run.page.keyboard.press('Escape')],
+])('%s closes a prompt’s dialog only as long as nothing was written there', async (how, leave) => {
   const dialog = '#folder-custom-prompt-modal';
   await run.page.evaluate('app.projectManager.showCustomPromptModal("default")');
-  await run.page.type('#input-folder-custom-prompt', 'Tabs, not blanks.');
-  await beside();
+  await run.page.type('#input-folder-custom-prompt', how);
+  await leave();
   await run.click('#btn-save-folder-custom-prompt');
   await run.page.waitForSelector(dialog, { hidden: true });
   await run.page.evaluate('app.projectManager.showCustomPromptModal("default")');
-  expect(await fieldValue('input-folder-custom-prompt')).toBe('Tabs, not blanks.');
-  await beside();
+  expect(await fieldValue('input-folder-custom-prompt')).toContain(how);
+  await leave();
   await run.page.waitForSelector(dialog, { hidden: true });
 });
 

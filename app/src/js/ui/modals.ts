@@ -71,10 +71,11 @@ const openedWith = new WeakMap<TextField, string>();
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
-const textFieldsOf = (modal: Element | null) => modal?.querySelectorAll<TextField>('input, textarea') ?? [];
+const textFieldsOf = (modal: Element | null | undefined) =>
+  modal?.querySelectorAll<TextField>('input, textarea') ?? [];
 
 /** The field of a dialog in which the user has written something that closing would discard. */
-export function findWrittenText(modal: Element | null): TextField | undefined {
+export function findWrittenText(modal: Element | null | undefined): TextField | undefined {
   return [...textFieldsOf(modal)].find((field) => field.value !== (openedWith.get(field) ?? ''));
 }
 

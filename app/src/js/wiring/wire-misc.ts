@@ -3,7 +3,7 @@ import type { Hub } from '../core/hub.ts';
 import { findProjectByChatId } from '../core/project-of-chat.ts';
 import { closestToTarget, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
-import { findTopModal } from '../ui/modals.ts';
+import { findTopModal, findWrittenText } from '../ui/modals.ts';
 import { isSetupUp, isShown } from '../ui/screens.ts';
 import { dialogClosers } from './bind.ts';
 
@@ -20,8 +20,7 @@ function closeMenus(hub: Hub, event: MouseEvent): void {
 
 function onShortcut(hub: Hub, event: KeyboardEvent): void {
   if (isComposing(event)) return;
-  // Escape closes only the top dialog: one below it may hold typed text.
-  if (event.key === 'Escape' && !event.repeat) dialogClosers(hub).get(findTopModal()?.id ?? '')?.();
+  if (event.key === 'Escape' && !event.repeat) closeTopDialog(hub);
   // In the fields of what covers the chats these are cursor keys on macOS, and a dialog may ask about the chat behind it.
   const isCovered = isShown('settings-modal') || isSetupUp() || findTopModal() !== undefined;
   if (!isCovered && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
@@ -35,6 +34,12 @@ function onShortcut(hub: Hub, event: KeyboardEvent): void {
     finishName();
     createChatBesideActive(hub);
   }
+}
+
+/** Only the top one: one below it may hold typed text. A line is soon typed again, but a text goes with its own Cancel alone. */
+function closeTopDialog(hub: Hub): void {
+  const modal = findTopModal();
+  if (!(findWrittenText(modal) instanceof HTMLTextAreaElement)) dialogClosers(hub).get(modal?.id ?? '')?.();
 }
 
 /** A name that is edited in the sidebar keeps the keyboard, and would take what is written for the next chat. */

@@ -1,6 +1,6 @@
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import { projectKeyName } from '../../core/secrets.ts';
+import { forgetProjectKey } from '../storage/project-keys.ts';
 
 /** Deletes a project with its chats, whose files go with the next save. */
 export function deleteProject(hub: Hub, projectId: string): void {
@@ -15,7 +15,7 @@ export function deleteProject(hub: Hub, projectId: string): void {
   if (workingDir && !projects.some((other) => other.workingDir === workingDir)) {
     void hub.rojoManager.stopServing(workingDir);
   }
-  hub.secrets.set(projectKeyName(projectId), '');
+  forgetProjectKey(project, hub.secrets);
   hub.saveProjects();
   for (const { id } of project.chats) hub.store.endChatLifetime(id);
 

@@ -69,10 +69,10 @@ test.each([
   expect(hub.projects).toMatchObject([{ name }]);
 });
 
-test.each<[string, () => unknown]>([
-  ['the account’s own is put back', () => hub.projectManager.clearApiKey('game')],
-  ['the project is deleted', () => hub.projectManager.delete('game')],
-])('a project’s key leaves protected storage when %s', async (_when, remove) => {
+test.each<[string, () => unknown, object]>([
+  ['the account’s own is put back', () => hub.projectManager.clearApiKey('game'), { game: false }],
+  ['the project is deleted', () => hub.projectManager.delete('game'), {}],
+])('a project’s key leaves protected storage when %s', async (_when, remove, marks) => {
   hub.projects = [...hub.projects, { ...game }];
   hub.projectManager.showFolderApiKeyModal('game');
   byId('input-folder-api-key', HTMLInputElement).value = 'team';
@@ -80,6 +80,7 @@ test.each<[string, () => unknown]>([
   expect([...secrets]).toEqual([['project-key:game', 'team']]);
   remove();
   expect([...secrets]).toEqual([]);
+  expect(JSON.parse(localStorage.getItem('quorvex_projects_with_own_key') ?? '')).toEqual(marks);
 });
 
 test('a key whose check outlasts its dialog is not given to the project, nor closes the dialog of another', async () => {

@@ -16,6 +16,13 @@ export function keepProjectKey(project: Project, secrets: SecretsApi, key: strin
   else delete project.apiKey;
 }
 
+/** For a project that is deleted. */
+export function forgetProjectKey(project: Project, secrets: SecretsApi): void {
+  secrets.set(projectKeyName(project.id), '');
+  const { [project.id]: gone, ...others } = readMarks();
+  if (gone !== undefined) set(KEYS.projectsWithOwnKey, JSON.stringify(others));
+}
+
 /**
  * Gives the projects of a stored tree their keys. One that an earlier version left in the tree moves to protected storage,
  * unless the project has another one by now. True when the tree has to be stored anew.
