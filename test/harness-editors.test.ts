@@ -28,6 +28,10 @@ sed -n '0,/pear/p' fruit.txt
 sed -n '1,/pear/p' fruit.txt
 sed '3d;2,3d' fruit.txt
 sed '/fig/d;1,2s/^/>/' fruit.txt
+sed '2d;2,4d' fruit.txt
+sed -n '2,3d;2,/apple/p;/fig/,3p;5,4p' fruit.txt
+sed '$q' open.txt
+sed 2,3q fruit.txt
 sed -n -e 1p -e '/FIG/Ip' fruit.txt
 sed 's/i/I/2' fruit.txt
 sed 's/[0-9]\+/<&>/' fruit.txt

@@ -10,6 +10,8 @@ export interface CommandInput {
   readonly text: string;
   /** False when nothing is piped or redirected in. A pipe that delivered nothing is present and empty. */
   readonly present: boolean;
+  /** The file that is read, if there is one. */
+  readonly path?: string;
   /** Index of the first UTF-16 unit of `text` that no command has read yet. */
   position: number;
 }
@@ -81,10 +83,12 @@ export interface Shell extends FileClient {
   readonly lastExitCode: number;
   /** Says how exact an answer has to be, and is told when it isn't. */
   readonly trust: Trust;
-  /** A `>` around the running command goes into this file, so Bash would have emptied it by now. */
-  isBeingReplaced(path: string): boolean;
-  /** Ends the run if a redirection around the running command goes into this file, which it is about to copy from. */
-  refuseOwnOutput(path: string): void;
+  /** What stands by now in a file that a `>` around the running command replaces; nothing for any other file. */
+  replacedText(path: string): string | undefined;
+  /** The output of the running command goes straight into this file. */
+  isOwnOutput(path: string): boolean;
+  /** Refuses to copy from a file into itself. */
+  refuseOwnOutput(path: string | undefined): void;
   /** A real timer. False when the deadline came first and ended the wait. */
   wait(milliseconds: number): Promise<boolean>;
   /**

@@ -6,8 +6,8 @@ export function noInput(): CommandInput {
 }
 
 /** What a pipe, a file or a here-document delivers; the empty text is input too. */
-export function inputOf(text: string): CommandInput {
-  return { text, present: true, position: 0 };
+export function inputOf(text: string, path?: string): CommandInput {
+  return { text, present: true, position: 0, path };
 }
 
 /** Reads all that is left. A second call gives the empty text, so keep the answer if it is needed twice. */

@@ -10,13 +10,12 @@ import { Options } from './options.ts';
 
 /** Every argument is a file, also one that begins with a dash. */
 const runCat: CommandHandler = async (shell, args, input) => {
-  if (args.length === 0) return result(readAll(input));
   let text = '';
-  for (const path of args) {
+  for (const path of args.length === 0 ? ['-'] : args) {
     await shell.yieldToUI();
     // "-n: No such file or directory" alone would leave the agent guessing.
     if (/^-./.test(path)) shell.trust.giveUp(`cat has no options, and takes ${path} for a file`, false);
-    shell.refuseOwnOutput(path);
+    shell.refuseOwnOutput(path === '-' ? input.path : path);
     text += path === '-' ? readAll(input) : await shell.readFile(path);
   }
   return result(text);
@@ -114,7 +113,8 @@ async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]
     name === 'cp'
       ? options.has('n')
       : options.given.findLast((option) => /^[fn]$/.test(option.name))?.name === 'n';
-  const written = new Set<string>();
+  /** Sources by the target that they have become. */
+  const written = new Map<string, string>();
   let stderr = '';
   for (const source of sources) {
     const target = intoFolder ? `${trimTrailingSlashes(destination)}/${basename(source)}` : destination;
@@ -128,11 +128,12 @@ async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]
       stderr += `${name}: '${source}' and '${target}' are the same file\n`;
       continue;
     }
+    if (name === 'cp' && written.get(target) === source) continue;
     if (written.has(target)) {
       stderr += `${name}: will not overwrite just-created '${target}'\n`;
       continue;
     }
-    written.add(target);
+    written.set(target, source);
     if (name === 'mv') await shell.rename(source, target);
     else await shell.writeFile(target, await readForRewrite(shell, name, source));
   }

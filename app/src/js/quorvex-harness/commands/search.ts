@@ -95,10 +95,13 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
 async function searchTargets(search: Search, targets: readonly string[], input: CommandInput): Promise<void> {
   const { shell, options } = search;
   const showPath = targets.length > 1;
+  const stdinName = search.isExact && search.command === 'grep' ? '(standard input)' : '<stdin>';
   for (const [target, answer] of readAhead(targets, (path) => readTarget(search, path))) {
     const { isDirectory, text } =
       target === '-' ? { isDirectory: false, text: readAll(input) } : await answer;
-    if (text !== undefined) await searchContent(search, target === '-' ? '<stdin>' : target, text, showPath);
+    if (text !== undefined && target === '-')
+      await searchContent(search, stdinName, text, showPath, input.path);
+    else if (text !== undefined) await searchContent(search, target, text, showPath);
     else if (isDirectory && search.isExact && !options.recursive) search.unentered.push(target);
     else if (isDirectory) await searchFolder(search, await walkFiles(shell, target, options, search.refused));
     if (isAnswered(search)) return;
@@ -122,10 +125,12 @@ function isAnswered({ options, matches }: Search): boolean {
 }
 
 async function searchFolder(search: Search, files: readonly string[]): Promise<void> {
-  const { shell, options, passesGlobs } = search;
+  const { shell, command, options, passesGlobs } = search;
   const passing = await filterPaths(shell, files, passesGlobs);
-  const wanted = passing.filter((file) => !shell.isBeingReplaced(file));
-  for (const [file, answer] of readAhead(wanted, (path) => shell.readFile(path))) {
+  const isSkipped = (path: string) => (command === 'rg' || printsLines(options)) && shell.isOwnOutput(path);
+  const wanted = passing.filter((path) => shell.replacedText(path) === undefined || !isSkipped(path));
+  const read = async (path: string) => shell.replacedText(path) ?? shell.readFile(path);
+  for (const [file, answer] of readAhead(wanted, read)) {
     await shell.yieldToUI();
     const text = await answer.catch(passOver(undefined, (message) => noteUnread(search, file, message)));
     if (text === undefined || (options.skipsBinary && text.includes('\0'))) continue;
@@ -219,13 +224,27 @@ async function listFiles(
   return output;
 }
 
+function needsOneMatch({ quiet, filesWithMatches, filesWithoutMatch }: SearchOptions): boolean {
+  return quiet || filesWithMatches || filesWithoutMatch;
+}
+
+function printsLines(options: SearchOptions): boolean {
+  return !needsOneMatch(options) && !options.countOnly;
+}
+
 /** Selects and prints the lines of one text. */
-async function searchContent(search: Search, name: string, text: string, showPath: boolean): Promise<void> {
+async function searchContent(
+  search: Search,
+  name: string,
+  text: string,
+  showPath: boolean,
+  path = name,
+): Promise<void> {
   const { shell, matcher, options } = search;
   const isNamed = options.filenameMode === 'automatic' ? showPath : options.filenameMode === 'always';
   const printer = new SearchPrinter(isNamed ? name : undefined, options);
-  const needsOne = options.quiet || options.filesWithMatches || options.filesWithoutMatch;
-  if (!needsOne && !options.countOnly) shell.refuseOwnOutput(name);
+  const needsOne = needsOneMatch(options);
+  if (printsLines(options)) shell.refuseOwnOutput(path);
   const limit = Math.min(options.maxCount, needsOne ? 1 : Number.POSITIVE_INFINITY);
   let output = '';
   let selected = 0;

@@ -39,6 +39,7 @@ function arithmeticVariableName(expr: ArithNode | undefined): string {
 }
 
 function variable(shell: ShellRunner, name: string): bigint {
+  if (!shell.env.has(name) && shell.flags.has('nounset')) throw new ShellError(`${name}: unbound variable`);
   return toShellNumber(shell.env.get(name) ?? '');
 }
 

@@ -62,9 +62,9 @@ async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput)
   const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.trust.failAlone(error));
   shell.trust.finish(node);
   const stderr = shell.statement.stderr + outcome.stderr;
-  const rest = pour({ ...outcome, stderr }, shell.streams);
   shell.statement = outer;
   shell.lastExitCode = outcome.exitCode;
+  const rest = pour({ ...outcome, stderr }, shell.streams);
   const exits =
     outcome.exitCode !== 0 &&
     shell.flags.has('errexit') &&

@@ -152,5 +152,6 @@ async function expandCommandSubstitution(
   );
   statement.stderr += stderr;
   statement.exitCode = exitCode;
+  shell.lastExitCode = exitCode;
   return trimFinal(stdout, '\n');
 }

@@ -53,8 +53,6 @@ type Output = OpenFile | 'stdout' | 'stderr';
 
 interface Redirection {
   input: CommandInput;
-  /** The file that the input comes from. */
-  source?: string;
   stdout: Output;
   stderr: Output;
   /** Every file that was named, also one that a later redirection has replaced. */
@@ -70,7 +68,7 @@ export async function withRedirects(
 ): Promise<CommandResult> {
   const redirection: Redirection = { input, stdout: 'stdout', stderr: 'stderr', files: [] };
   for (const redirect of redirects) await addRedirect(shell, redirect, redirection);
-  const { stdout, stderr, files } = redirection;
+  const { input: ownInput, stdout, stderr, files } = redirection;
   const isUsed = typeof stdout === 'object' && !isDevNull(stdout.path);
   const { workdir, openFiles, streams, maxOutputBytes } = shell;
   // One record for each stream, so that what goes into one place stays in its order.
@@ -80,8 +78,9 @@ export async function withRedirects(
   const targets = { stdout: streamOf(stdout), stderr: streamOf(stderr) };
   const run = () => {
     // `sort < f > f` empties the file in Bash.
-    if (redirection.source !== undefined) shell.refuseReplaced(redirection.source);
-    return shell.writingTo(targets, () => execute(redirection.input));
+    const isUnread = ownInput.position < ownInput.text.length;
+    if (isUnread && ownInput.path !== undefined) shell.refuseReplaced(ownInput.path);
+    return shell.writingTo(targets, () => execute(ownInput));
   };
   shell.openFiles = [...openFiles, ...files.filter(({ path }) => !isDevNull(path))];
   const outcome = await shell.trust
@@ -115,8 +114,7 @@ async function addRedirect(
   if (!(kind.startsWith('<') ? /^0?$/ : /^[12]?$/).test(fd)) refuse(`file descriptor ${fd}`);
   switch (kind) {
     case '<':
-      redirection.input = inputOf(isDevNull(target) ? '' : await shell.readFile(target));
-      redirection.source = target;
+      redirection.input = inputOf(isDevNull(target) ? '' : await shell.readFile(target), target);
       return;
     case '<<':
       redirection.input = inputOf(expandHeredoc ? await expandWord(shell, heredocWord) : heredoc);

@@ -109,7 +109,11 @@ export class ShellRunner extends FileRequests {
     return this.nested(() => runSequence(this, statements, input, (done) => this.trust.leaveBehind(done)));
   }
 
-  isBeingReplaced(path: string): boolean {
+  replacedText(path: string): string | undefined {
+    return this.isBeingReplaced(path) ? this.textFor(path) : undefined;
+  }
+
+  private isBeingReplaced(path: string): boolean {
     return this.openedAs(path).some(({ append }) => !append);
   }
 
@@ -118,10 +122,12 @@ export class ShellRunner extends FileRequests {
     if (this.isBeingReplaced(path)) refuse(`reading ${path} while output replaces it`);
   }
 
-  refuseOwnOutput(path: string): void {
-    const { stdout } = this.streams;
-    if (this.openedAs(path).some((file) => file === stdout))
-      refuse(`reading ${path} while output goes into it`);
+  isOwnOutput(path: string): boolean {
+    return this.openedAs(path).some((file) => file === this.streams.stdout);
+  }
+
+  refuseOwnOutput(path: string | undefined): void {
+    if (path !== undefined && this.isOwnOutput(path)) refuse(`reading ${path} while output goes into it`);
   }
 
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult> {

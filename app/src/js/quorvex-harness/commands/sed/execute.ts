@@ -29,7 +29,8 @@ export async function sedExecute(
     const isLast = input.position === input.text.length;
     const cycle: Cycle = { number: ++number, isLast, isOpen: isLast && !input.text.endsWith('\n'), text };
     const end = await runCycle(selections, cycle, output, work);
-    if (end !== 'deleted' && !quiet) output(cycle.text, cycle.isOpen);
+    // `$q` adds the line end that the last line lacks.
+    if (end !== 'deleted' && !quiet) output(cycle.text, cycle.isOpen && end !== 'quit');
     if (end === 'quit') return true;
   }
   return false;
@@ -62,23 +63,37 @@ async function runCycle(
 /** Which lines a command applies to; remembers over one input whether its range is open. */
 class Selection {
   private open: boolean;
+  /** A range that starts at a line number starts once. */
+  private hasStarted: boolean;
 
   constructor(readonly command: SedCommand) {
     this.open = command.addr1?.kind === 'num' && command.addr1.line === 0;
+    this.hasStarted = this.open;
   }
 
   includes(cycle: Cycle): boolean {
     const { addr1, addr2 } = this.command;
     if (!addr2) return !addr1 || matches(addr1, cycle);
     const lastLine = addr2.kind === 'num' ? addr2.line : Number.POSITIVE_INFINITY;
-    // An earlier command may have deleted the line that ends the range, which must not go on to the next one.
-    if (this.open && cycle.number <= lastLine) {
-      this.open = !matches(addr2, cycle);
-      return true;
+    if (this.open) {
+      // An earlier command may have deleted the line that ends the range, which must not go on to the next one.
+      const isPast = cycle.number > lastLine;
+      this.open = !isPast && !matches(addr2, cycle);
+      return !isPast;
     }
-    const starts = !addr1 || matches(addr1, cycle);
+    const starts =
+      addr1?.kind === 'num'
+        ? this.startsByNumber(cycle.number, addr1.line, lastLine)
+        : !addr1 || matches(addr1, cycle);
     this.open = starts && cycle.number < lastLine;
     return starts;
+  }
+
+  /** An earlier command may have deleted the line that starts the range, which then starts at the next one. */
+  private startsByNumber(number: number, firstLine: number, lastLine: number): boolean {
+    if (this.hasStarted || number < firstLine) return false;
+    this.hasStarted = true;
+    return number === firstLine || number <= lastLine;
   }
 }
 

@@ -50,7 +50,9 @@ function readCommand(script: ScriptReader, extended: boolean): SedCommand {
     case 'p':
     case '=':
     case 'd':
+      return { ...addresses, cmd };
     case 'q':
+      if (addresses.addr2) throw new ScriptError('command only uses one address: q');
       return { ...addresses, cmd };
     case 's':
       return { ...addresses, cmd, ...readSubstitution(script, extended) };
