@@ -53,6 +53,23 @@ test('the pointer leaves the styles of a text alone that it passes', async () =>
   expect(restyled).toBeLessThan(LINES);
 });
 
+test('the settings show before they ask anybody for what their later sections hold', async () => {
+  const asked = await run.page.evaluate(`(async () => {
+    const { fetch } = window;
+    let asked = 0;
+    window.fetch = (...request) => {
+      asked++;
+      return fetch(...request);
+    };
+    document.querySelector('#btn-settings').click();
+    await new Promise(requestAnimationFrame);
+    window.fetch = fetch;
+    return asked;
+  })()`);
+  expect(asked).toBe(0);
+  await run.click('#btn-cancel-settings');
+});
+
 test('another tab opens with one layout for its chat and one for the strip of tabs', async () => {
   await openLongChat();
   await waitUntilStill(run.page);

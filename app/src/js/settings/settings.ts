@@ -15,6 +15,7 @@ import {
   readKeyToSave,
   validateApiKeyAtStartup,
 } from '../setup/sign-in/api-validation.ts';
+import { afterPaint } from '../ui/after-paint.ts';
 import { byId } from '../ui/dom.ts';
 import { hideNoticeToast, showNoticeToast } from '../ui/notice-toast.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
@@ -58,11 +59,20 @@ export class Settings implements SettingsApi {
 
   // ---- the page
 
-  async open(): Promise<void> {
+  open(): void {
     if (this.isShown) return;
     this.bindOnce();
     this.hub.captureModalFocus(PAGE);
+    // Before it shows: afterwards each field that is filled would wait for a layout.
+    this.fill();
     this.setShown(true);
+    // A moment later the page has turned to its first section, where the field is.
+    queueMicrotask(() => this.keyField.focus());
+    afterPaint(() => this.lookAround());
+  }
+
+  /** Shows what the page knows by itself. */
+  private fill(): void {
     for (const toast of document.querySelectorAll<HTMLElement>('.unsaved-edit')) hideNoticeToast(toast);
     this.fillAccount();
     this.loadedPrompt = getRaw(KEYS.customPrompt) ?? '';
@@ -73,12 +83,15 @@ export class Settings implements SettingsApi {
     this.unsaved.restore();
     this.hub.syncComposerDropdown('codex-playtest-subagent-control');
     this.renderStylePanel.open();
+  }
+
+  /** Asks host, helper and site for what other sections show. The first one is seen without it. */
+  private lookAround(): void {
     this.openMcpServersPanel();
     void updatePluginStatus();
     void this.hub.skillsManager.openPanel();
-    // A moment later the page has turned to its first section, where the field is.
-    queueMicrotask(() => this.keyField.focus());
-    await Promise.all([this.fillTransparency(), this.updateAdvancedInputAction()]);
+    void this.fillTransparency();
+    void this.updateAdvancedInputAction();
   }
 
   /** Without Save. */
