@@ -77,6 +77,25 @@ test('another tab opens with one layout for its chat and one for the strip of ta
   expect(forcedLayouts).toEqual(['scrollToEnd', 'render']);
 });
 
+test.each(['.tab:not(.active)', '.chat-item:not(.active)'])(
+  '%s opens without taking the keyboard from the composer',
+  async (other) => {
+    const { page } = run;
+    await openLongChat();
+    await run.click('#input-message');
+    const counter = await page.evaluateHandle(() => {
+      const counted = { moves: 0 };
+      document.addEventListener('focusin', () => counted.moves++);
+      return counted;
+    });
+    const id = await page.$eval(other, (element) => element.getAttribute('data-chat-id'));
+    await run.click(other);
+    expect(await page.evaluate('app.activeChat.id')).toBe(id);
+    expect(await counter.evaluate(({ moves }) => moves)).toBe(0);
+    expect(await page.evaluate('document.activeElement.id')).toBe('input-message');
+  },
+);
+
 /** Listeners that the page's scripts have added and nobody has removed, rubbish aside. */
 async function countListeners(): Promise<number> {
   const session = await run.page.createCDPSession();

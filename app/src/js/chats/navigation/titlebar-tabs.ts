@@ -9,6 +9,7 @@ import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
 import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
 import { isNewChatTitle, NEW_CHAT_TITLE } from '../lifecycle/new-chat.ts';
+import { keepComposerKeyboard } from './composer-keyboard.ts';
 import { moveTab, readTabs, refreshTabs } from './tab-list.ts';
 
 const OPEN_TABS_KEY = 'quorvex_open_chat_tabs_v1';
@@ -85,6 +86,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     strip.addEventListener('auxclick', (event) => this.onMiddleClick(event));
     // A middle press would begin to scroll the strip.
     strip.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault());
+    strip.addEventListener('mousedown', keepComposerKeyboard);
     strip.addEventListener('keydown', (event) => this.onKeyDown(event));
     strip.addEventListener('focusin', showFocused);
     this.sortable = this.bindReordering(strip);
