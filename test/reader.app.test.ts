@@ -9,6 +9,7 @@ import { type AppRun, startRun } from './app-kit.ts';
 import { CLAUDE, playError } from './error-steps.ts';
 import { openMcp, pasteServers } from './mcp-steps.ts';
 import { listen, whatWasHeard } from './screen-reader.ts';
+import { previewLink, SAMPLE_REPO } from './skills-steps.ts';
 import { findCoveredStops } from './tab-stops.ts';
 import { hint, say } from './turn-steps.ts';
 
@@ -136,12 +137,24 @@ test('a screen reader hears who speaks, and once how each turn ended', async () 
   ]);
 });
 
-test('a screen reader hears a notice that comes up by itself', async () => {
+test('a screen reader hears what the settings have found out about a server and a link', async () => {
   const { page } = run;
   await listen(page);
   await openMcp(run);
   await pasteServers(run, { gems: { command: 'npx' } });
   await expect.poll(() => whatWasHeard(page)).toEqual(['gems: 2 tools']);
+  await run.click('[data-settings-section="skills"]');
+  await previewLink(run, SAMPLE_REPO);
+  await expect.poll(() => whatWasHeard(page)).toEqual([expect.stringMatching(/^2 skills found/)]);
+  await run.click('.skill-link-import .btn.primary:enabled');
+  await expect.poll(() => whatWasHeard(page)).toEqual([expect.stringMatching(/^Installed 2 skills/)]);
+  await run.click('#btn-save-settings');
+});
+
+test('a screen reader hears a notice that comes up by itself', async () => {
+  const { page } = run;
+  await listen(page);
+  await openMcp(run);
   await run.click('#mcp-panel [data-control="add"]');
   await page.keyboard.type('notion');
   await run.click('#btn-save-settings');

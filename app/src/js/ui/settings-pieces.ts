@@ -2,6 +2,7 @@
 
 import { type Child, el } from './dom.ts';
 import { type IconName, icon } from './icons.ts';
+import { speak } from './speak.ts';
 
 export type NoticeKind = 'ok' | 'warn' | 'error';
 
@@ -76,7 +77,7 @@ export function controls(...content: Child[]): HTMLElement {
 export function noticeBlock({ kind, text, details = [] }: Notice, ...actions: Child[]): HTMLElement {
   return el(
     'div',
-    { class: `settings-notice is-${kind}`, attrs: { role: kind === 'error' ? 'alert' : 'status' } },
+    { class: `settings-notice is-${kind}`, attrs: { role: kind === 'error' ? 'alert' : null } },
     el(
       'div',
       {},
@@ -85,6 +86,11 @@ export function noticeBlock({ kind, text, details = [] }: Notice, ...actions: Ch
     ),
     actions,
   );
+}
+
+/** Of a notice that has just come up. An error is an alert, which is read by itself. */
+export function speakNotice({ kind, text, details = [] }: Notice): void {
+  if (kind !== 'error') speak([text, ...details].join('\n'));
 }
 
 /** Of a row that a search leaves standing: an open form, or a notice of what the user has just tried. */

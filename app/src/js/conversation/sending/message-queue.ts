@@ -25,10 +25,10 @@ export class PendingMessageUI implements PendingMessageUIApi {
     const queue = this.hub.messageQueues.get(this.hub.store.get('activeChatId') ?? '') ?? [];
     if (queue.length === 0) return;
     const lines = queue.map((prompt) => el('div', { class: 'queue-message' }, describeQueuedPrompt(prompt)));
+    const attrs = { role: 'group', 'aria-label': 'Queued prompts' };
     // A long list scrolls, by the arrow keys too.
-    document
-      .querySelector('.input-area')
-      ?.before(el('div', { id: 'queue-indicator', class: 'queue-container', tabIndex: 0 }, lines));
+    const list = el('div', { id: 'queue-indicator', class: 'queue-container', tabIndex: 0, attrs }, lines);
+    document.querySelector('.input-area')?.before(list);
   }
 
   private hidePending(): void {

@@ -19,11 +19,13 @@ import type { TurnEnded } from '../../core/turn-events.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { CUT_OFF_BY_CONNECTION } from '../../timeline/turns/leftovers.ts';
 import { findById } from '../../ui/dom.ts';
+import { speak } from '../../ui/speak.ts';
 import { endTurnHere } from '../turn-closing.ts';
 import { ComposerSend, type Submission } from './composer-send.ts';
 import { getExecutionSelection } from './execution.ts';
 import { readStamp } from './late-confirmation.ts';
 import { ManagedRuntime } from './managed-runtime.ts';
+import { describeQueuedPrompt } from './message-queue.ts';
 import { PromptQueue } from './prompt-queue.ts';
 import { routePrompt } from './prompt-route.ts';
 import { drawSendButton } from './send-button.ts';
@@ -116,6 +118,7 @@ export class MessageSender implements MessageSenderApi {
           executionProvider: provider,
           executionModel: model,
         });
+        speak(`Queued: ${describeQueuedPrompt({ content, images })}`);
     }
   }
 

@@ -5,6 +5,7 @@ import { counted } from '../../core/text.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { button, controls, type Notice, rowText } from '../../ui/settings-pieces.ts';
+import { speak } from '../../ui/speak.ts';
 import { type ResolvedSkillLink, resolveSkillLink, type SkillCandidate } from '../import/github-import.ts';
 import { parseSkillLink } from '../import/github-link.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
@@ -36,6 +37,11 @@ function installAll(library: SkillsLibrary, candidates: readonly SkillCandidate[
   if (installed.length === 0) return { kind: 'error', text: 'Nothing was installed.', details };
   const what = installed.length === 1 ? installed[0] : `${installed.length} skills`;
   return { kind: problems.length > 0 ? 'warn' : 'ok', text: `Installed ${what} from ${label}.`, details };
+}
+
+function describeFound({ candidates, label }: ResolvedSkillLink): string {
+  const found = `${counted(candidates.length, 'skill', 'skills')} found in ${label}.`;
+  return candidates.length > 1 ? `${found} Choose which to install.` : found;
 }
 
 export class LinkImport {
@@ -108,11 +114,11 @@ export class LinkImport {
     this.installButton.disabled = !this.resolved;
   }
 
-  private offer({ candidates, label, notices }: ResolvedSkillLink): HTMLElement[] {
+  private offer(resolved: ResolvedSkillLink): HTMLElement[] {
+    const { candidates, notices } = resolved;
     const isChoice = candidates.length > 1;
-    const found = `${counted(candidates.length, 'skill', 'skills')} found in ${label}.`;
     return [
-      el('span', { attrs: { role: 'status' } }, isChoice ? `${found} Choose which to install.` : found),
+      el('span', {}, describeFound(resolved)),
       el(
         'div',
         {
@@ -172,6 +178,7 @@ export class LinkImport {
     }
     this.loading = false;
     this.render();
+    if (this.resolved) speak(describeFound(this.resolved));
     this.element.scrollIntoView({ block: 'nearest' });
   }
 

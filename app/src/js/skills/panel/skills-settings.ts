@@ -13,10 +13,13 @@ import {
   noticeRow,
   rowLine,
   rowText,
+  speakNotice,
   tile,
 } from '../../ui/settings-pieces.ts';
+import { speak } from '../../ui/speak.ts';
 import type { Skill } from '../format/skill-format.ts';
 import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
+import { describeDiff } from '../import/skill-diff.ts';
 import { describeSetAside, type SetAsideSkill } from '../library/joining.ts';
 import { textIdOf } from '../library/outline.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
@@ -174,6 +177,7 @@ export class SkillsSettingsPanel {
   private finish(notice: Notice | null, control: string): void {
     this.notice = notice;
     this.render();
+    if (notice) speakNotice(notice);
     if (notice) this.focusControl('dismiss');
     else if (!this.focusControl(control)) this.focusControl('new');
     document.activeElement?.closest('.settings-row')?.scrollIntoView({ block: 'nearest' });
@@ -231,8 +235,11 @@ export class SkillsSettingsPanel {
       const reason = 'another skill is being edited. Finish that one and import again.';
       this.notice = { kind: 'warn', text: `"${skill.name}" was not imported: ${reason}` };
       this.render();
-    } else if (skill) this.edit({ kind: 'import', skill, notices }, accountId);
-    else this.finish({ kind: 'error', text, details }, 'import');
+      speakNotice(this.notice);
+    } else if (skill) {
+      this.edit({ kind: 'import', skill, notices }, accountId);
+      if (notices.length > 0) speak(notices.join('\n'));
+    } else this.finish({ kind: 'error', text, details }, 'import');
   }
 
   // ---- GitHub
@@ -260,6 +267,7 @@ export class SkillsSettingsPanel {
     }
     if (this.updateCheck !== check) return;
     this.render();
+    if (check.result) speak(describeDiff(check.result.diff));
     this.root.querySelector('.skill-update')?.scrollIntoView({ block: 'nearest' });
   }
 

@@ -36,7 +36,7 @@ import { countUserMessagesBeforeIndex } from './item-rules.ts';
 import { appendLive } from './message-list.ts';
 import { syncPictureCard } from './picture-cards.ts';
 import { createChatImageElement, createRawHtmlElement } from './pictures-and-notes.ts';
-import { speakTurnEnds } from './spoken-turns.ts';
+import { speakOpenedChats, speakTurnEnds } from './spoken-turns.ts';
 import { renderStorageSaveStatus } from './storage-banner.ts';
 import { TimelineWindow } from './timeline-window.ts';
 import { addReply, addToTimeline, ensureTimelineForChat, readEmitText } from './timeline-writer.ts';
@@ -55,6 +55,7 @@ export class MessageRenderer implements MessageRendererApi {
     installTurnWorkToggle();
     installThinkingToggle(hub);
     speakTurnEnds(hub);
+    speakOpenedChats(hub);
   }
 
   render(options: RenderOptions = {}): void {

@@ -32,19 +32,37 @@ test('only the closing answer of a turn is read out, without its Markdown', () =
   ]);
 });
 
-test('a stop and an error are told, and what happens in another chat is not', () => {
+test('a stop and an error are told, of another chat only that its turn is over', () => {
+  page.b.title = 'Shop';
   page.startTurn(page.b);
   say('Elsewhere', page.b);
   page.receive(page.b, 'done');
   page.startTurn(page.b);
   page.receive(page.b, 'error', { error: 'Nobody looks here' });
-  expect(heard()).toEqual([]);
+  page.startTurn(page.b);
+  page.receive(page.b, 'stopped');
+  expect(heard()).toEqual(['Shop: Quorvex has finished.', 'Shop: Quorvex has met an error.']);
+  region.replaceChildren();
 
   page.startTurn(page.a);
   page.receive(page.a, 'stopped');
   page.startTurn(page.a);
   page.receive(page.a, 'error', { error: 'The agent fell over' });
   expect(heard()).toEqual(['Quorvex has stopped.', expect.stringMatching(/^Error: .*fell over/)]);
+});
+
+test('a chat that a shortcut opens is named, one whose row was pressed is not', () => {
+  page.b.title = 'Shop';
+  const row = el('button', { class: 'chat-item' });
+  document.body.append(row);
+  row.focus();
+  page.hub.store.setActiveChat(page.a.id);
+  page.hub.store.setActiveChat(page.b.id);
+  row.blur();
+  page.hub.store.setActiveChat(page.a.id);
+  page.hub.store.setActiveChat(page.b.id);
+  expect(heard()).toEqual([page.a.title, 'Shop']);
+  row.remove();
 });
 
 test('an approved plan is carried out next, so nothing has stopped', () => {

@@ -1,11 +1,11 @@
 /**
- * Tells a screen reader how a turn on screen has ended. Its steps and notes pass in silence, and its errors are read out
- * as they come.
+ * Tells a screen reader which chat has come up, and how turns have ended. The steps and notes of a turn pass in silence,
+ * and its errors are read out as they come.
  */
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { TimelineItem } from '../../core/records.ts';
-import type { TurnEnded } from '../../core/turn-events.ts';
+import type { TurnEnded, TurnEndReason } from '../../core/turn-events.ts';
 import { readAloud, speak } from '../../ui/speak.ts';
 import { formatMessage } from '../message-formatter.ts';
 import { itemsOfRunningTurn } from '../turns/turns.ts';
@@ -36,10 +36,31 @@ export function describeTurnEnd(
   return answer ? `Quorvex has answered: ${readReply(answer.content)}` : 'Quorvex has finished.';
 }
 
+/** For the ends that need the user, in a chat that isn't on screen. Others see the marks in the sidebar. */
+const ENDS_ELSEWHERE: Partial<Record<TurnEndReason, string>> = {
+  done: 'Quorvex has finished.',
+  error: 'Quorvex has met an error.',
+  disconnected: 'The connection was lost.',
+};
+
 export function speakTurnEnds(hub: Hub): void {
   hub.store.turns.onEnded((end) => {
-    const chat = isOnScreen(hub, end.chatId) ? hub.store.getActiveChat() : null;
-    const text = describeTurnEnd(chat?.timeline ?? [], end);
-    if (chat && text) speak(text);
+    const chat = hub.store.getChatById(end.chatId);
+    if (!chat) return;
+    if (isOnScreen(hub, end.chatId)) {
+      const text = describeTurnEnd(chat.timeline ?? [], end);
+      if (text) speak(text);
+      return;
+    }
+    const text = ENDS_ELSEWHERE[end.reason];
+    if (text) speak(`${chat.title}: ${text}`);
+  });
+}
+
+/** A shortcut opens another chat behind the keyboard's back. The name of a row or tab was read before it was pressed. */
+export function speakOpenedChats(hub: Hub): void {
+  hub.store.subscribe('activeChatId', () => {
+    const chat = hub.store.getActiveChat();
+    if (chat && !document.activeElement?.closest('.chat-item, .tab')) speak(chat.title);
   });
 }
