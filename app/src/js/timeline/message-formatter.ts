@@ -1,6 +1,6 @@
 /** Turns the Markdown of replies, prompts and summaries into markup for the page. */
 import { type Lexer, Marked, type MarkedExtension, type Token, type Tokens } from 'marked';
-import { cutText } from '../core/cut-text.ts';
+import { splitText } from '../core/cut-text.ts';
 import { asSafeMarkup, escapeHtml, markup, type SafeMarkup } from '../core/markup.ts';
 import { fromMarkup } from '../ui/dom.ts';
 import { sanitizeHtml } from '../ui/sanitize.ts';
@@ -163,26 +163,8 @@ function renderBlock(block: Token, markdown: Marked): string | null {
 export function formatPlainText(text: string): SafeMarkup {
   if (text.length <= PART_LENGTH) return asSafeMarkup(escapeHtml(text).replaceAll('\n', '<br>'));
   // The parts of a long text keep their line feeds: a log would make tens of thousands of break elements.
-  const parts = splitLongText(text, PART_LENGTH).map(
+  const parts = splitText(text, PART_LENGTH).map(
     (part) => markup`<span class="long-text-part">${escapeHtml(part)}</span>`,
   );
   return asSafeMarkup(parts.join(''));
-}
-
-/** Cuts at line breaks where there are any, else at blanks, and never through a character pair. */
-function splitLongText(text: string, length: number): string[] {
-  const parts: string[] = [];
-  let start = 0;
-  while (text.length - start > length) {
-    const window = text.slice(start, start + length);
-    const lineBreak = window.lastIndexOf('\n');
-    const blank = window.lastIndexOf(' ');
-    // The end of a part breaks the line already.
-    const cut = lineBreak > 0 ? lineBreak : blank > length / 2 ? blank + 1 : length;
-    const part = cutText(text.slice(start, start + length + 1), cut);
-    parts.push(part);
-    start += part.length + (lineBreak > 0 ? 1 : 0);
-  }
-  parts.push(text.slice(start));
-  return parts;
 }

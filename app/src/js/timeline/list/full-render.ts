@@ -145,12 +145,14 @@ function heightInView(element: Element): number {
 function foldDrawnWork(fold: TurnFold, drawn: HTMLElement[], followsEnd: boolean): void {
   const [first] = drawn;
   if (!first) return;
-  if (!followsEnd && drawn.some((element) => heightInView(element) > 0)) keepFoldOpen(fold);
+  const isInView = drawn.some((element) => heightInView(element) > 0);
+  if (isInView && !followsEnd) keepFoldOpen(fold);
   const place = el('div');
   first.before(place);
   const element = createTurnWorkElement(fold, (body) => body.append(...drawn));
   place.replaceWith(element);
-  if (followsEnd) animateTurnWorkClosing(element);
+  // Below a long answer nobody sees the work fold away.
+  if (isInView && followsEnd) animateTurnWorkClosing(element);
   else ensureWorkIsDrawn(element);
   // The fold's own rule divides work from answer.
   for (let next = element.nextElementSibling; next && !next.matches('.user'); ) {

@@ -6,6 +6,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { TimelineItem } from '../../core/records.ts';
 import type { TurnEnded, TurnEndReason } from '../../core/turn-events.ts';
+import { afterPaint } from '../../ui/after-paint.ts';
 import { readAloud, speak } from '../../ui/speak.ts';
 import { formatMessage } from '../message-formatter.ts';
 import { itemsOfRunningTurn } from '../turns/turns.ts';
@@ -21,18 +22,17 @@ const isOutcome = (item: TimelineItem) =>
 
 /** Empty for an end that needs no words of its own. */
 export function describeTurnEnd(
-  timeline: readonly TimelineItem[],
+  turn: readonly TimelineItem[],
   { reason, request }: Pick<TurnEnded, 'reason' | 'request'>,
 ): string {
-  const items = itemsOfRunningTurn(timeline);
   // The turn of an approval makes way for the one that carries out the plan.
-  const isApproval = items.some((item) => item.type === 'plan_review' && item.status === 'approved');
+  const isApproval = turn.some((item) => item.type === 'plan_review' && item.status === 'approved');
   if (reason === 'stopped') return isApproval ? '' : 'Quorvex has stopped.';
   if (reason !== 'done') return '';
   if (request?.kind === 'compact') return COMPACTION_DONE_TEXT;
   // Some agents report a failure in words and then end as usual. The error has been read out.
-  if (items.findLast(isOutcome)?.type === 'error') return '';
-  const answer = items.findLast(isFooterReplyItem);
+  if (turn.findLast(isOutcome)?.type === 'error') return '';
+  const answer = turn.findLast(isFooterReplyItem);
   return answer ? `Quorvex has answered: ${readReply(answer.content)}` : 'Quorvex has finished.';
 }
 
@@ -47,13 +47,18 @@ export function speakTurnEnds(hub: Hub): void {
   hub.store.turns.onEnded((end) => {
     const chat = hub.store.getChatById(end.chatId);
     if (!chat) return;
-    if (isOnScreen(hub, end.chatId)) {
-      const text = describeTurnEnd(chat.timeline ?? [], end);
-      if (text) speak(text);
+    if (!isOnScreen(hub, end.chatId)) {
+      const text = ENDS_ELSEWHERE[end.reason];
+      if (text) speak(`${chat.title}: ${text}`);
       return;
     }
-    const text = ENDS_ELSEWHERE[end.reason];
-    if (text) speak(`${chat.title}: ${text}`);
+    // The next prompt may leave at once.
+    const turn = itemsOfRunningTurn(chat.timeline ?? []);
+    // Who sees the end needn't wait until a long answer is ready to be read out.
+    afterPaint(() => {
+      const text = describeTurnEnd(turn, end);
+      if (text) speak(text);
+    });
   });
 }
 
