@@ -71,9 +71,12 @@ function definedOnly(properties: object): object {
 
 /** Elements for markup that is known to be safe; `sanitizeHtml` makes it from anything else. */
 export function fromMarkup(markup: SafeMarkup): DocumentFragment {
-  const template = document.createElement('template');
-  template.innerHTML = markup;
-  return document.importNode(template.content, true);
+  // A template would take its markup in on a slower way, and a chat holds hundreds of them.
+  const holder = document.createElement('div');
+  holder.innerHTML = markup;
+  const elements = document.createDocumentFragment();
+  while (holder.firstChild) elements.append(holder.firstChild);
+  return elements;
 }
 
 type ElementType<E extends HTMLElement> = abstract new () => E;

@@ -134,7 +134,10 @@ export class ChatActivation {
     }
   }
 
-  /** Nobody was told of an untouched chat, so the tree's subscribers needn't hear of its end either. */
+  /**
+   * Nobody was told of an untouched chat, so the tree's subscribers needn't hear of its end either. The sidebar is drawn with
+   * the next chat.
+   */
   private removeUntouched(chat: Chat): void {
     const { hub } = this;
     const project = findProjectOfChat(hub.projects, chat);
@@ -144,7 +147,6 @@ export class ChatActivation {
     project.chats.splice(project.chats.indexOf(chat), 1);
     hub.saveProjects();
     hub.store.endChatLifetime(chat.id);
-    hub.renderProjectList();
   }
 
   private show(chat: Chat, project: Project): void {

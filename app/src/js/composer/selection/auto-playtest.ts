@@ -4,7 +4,9 @@ import type { Hub } from '../../core/hub.ts';
 
 export function applyDefaultAutoPlaytestForMode(hub: Hub, managed?: boolean, provider?: string): boolean {
   if (hub.hasExplicitAutoPlaytestPreference()) return false;
-  hub.autoPlaytest = hub.getDefaultAutoPlaytestForMode(managed, provider);
+  const byDefault = hub.getDefaultAutoPlaytestForMode(managed, provider);
+  if (hub.autoPlaytest === byDefault) return true;
+  hub.autoPlaytest = byDefault;
   hub.syncComposerFooterControls();
   return true;
 }

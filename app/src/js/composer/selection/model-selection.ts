@@ -104,8 +104,8 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
   selectModel(provider, model) {
     this.updateModelSelection({ provider, model });
     this.applyDefaultAutoPlaytestForMode();
-    this.refreshReasoningOptions();
     this.renderComposerContextUsage();
+    // Before its first wait it draws the whole footer.
     this.refreshModelOptions().catch((error: unknown) => {
       console.warn('Failed to refresh model options after provider change:', error);
     });
