@@ -118,10 +118,11 @@ sed -i s/one/1/ f; grep '1|zzz' f | head; find . -newer csv | head -n 1
 { echo a; wc -l csv; tail -n 1 csv; cat csv | wc -l; } >> csv; for x in 1 2; do { [ -s o ] || echo head; echo $x; } >> o; done
 { [ -s f ] || echo new; echo a; [ -s p ] && echo b; } > f; { echo a; [ -s p ] && echo b; } > p
 g() { echo a; echo b >&2; echo c; }; g > o 2>&1; { g; x=$(g); } 2>&1 | nl > p; g |& nl > q; { g | tr a A; { g; } 2>> s; } &> r
+set -- build/*; n=$#; for x in build/*; do n=$((n + 1)); done; [ "$n $(ls build/* | wc -l)" = '2 1' ]
 { echo x; grep -rl x src | sort; grep -rc x src | sort; } > src/list; cp f f src && rm f
 echo 5 > n; { read -r x; echo $((x + 1)) > n; } < n; x=$(false)$?; echo "$x $(false) $?" > o; for x in $(false) 1; do echo $? >> o; done
 set -u; ((n < 2)) || rm f; rm csv
-printf 'f\r\ncsv \n' | xargs rm -f; printf ' dos \n' | xargs -I{} rm -f {}
+printf 'f\r\ncsv \n' | xargs rm -f; printf ' dos \n' | xargs -I{} rm -f {}; printf 'a\n\nb c\n' | xargs -d '\n' -n1 echo > o
 `);
 
 describe.skipIf(!runInBash({}, 'sed --version').stdout?.includes('GNU'))('as in Bash', () => {

@@ -62,7 +62,7 @@ function batchesOf(text: string, options: Options): string[][] {
   const rows =
     delimiter === undefined
       ? splitLines(text, true).map((line) => itemsOfLine(line, options.has('I')))
-      : text.split(resolveEscapes(delimiter, 'format')).map((item) => (item === '' ? [] : [item]));
+      : itemsBetween(text, resolveEscapes(delimiter, 'format')).map((item) => [item]);
   const lines = rows.filter((items) => items.length > 0);
   const units = options.has('L') ? lines : lines.flat().map((item) => [item]);
   const size = Number(
@@ -72,6 +72,13 @@ function batchesOf(text: string, options: Options): string[][] {
   return Array.from({ length: Math.ceil(units.length / size) }, (_, index) =>
     units.slice(index * size, (index + 1) * size).flat(),
   );
+}
+
+/** An empty line is an item too, but no file has an empty name. */
+function itemsBetween(text: string, delimiter: string): string[] {
+  const items = text.split(delimiter);
+  if (items.at(-1) === '') items.pop();
+  return delimiter === '\0' ? items.filter((item) => item !== '') : items;
 }
 
 /** Quotes hold an item together. A backslash protects only blanks and quotes, since it also separates folders. */

@@ -18,14 +18,29 @@ export function isEcho(node: ShellNode): boolean {
   return nameOf(node) === 'echo';
 }
 
+/** `set -- *; echo $#` goes by the number of its words, and so may a function. */
+export function countsWords(functions: Functions, node: ShellNode): boolean {
+  const name = nameOf(node);
+  return name === 'set' || functions.has(name);
+}
+
 /** Whatever `stat f || true` answers, the script goes on in the same way. */
 export function onlyTell(functions: Functions, nodes: readonly ShellNode[]): boolean {
   return nodes.every((node) => {
     if (node.type === 'block') return onlyTell(functions, node.statements);
     const name = nameOf(node);
     const tells = VIEWERS.has(name) || /^(?:echo|pwd|true|:)$/.test(name);
-    return tells && !functions.has(name) && findChanges([node]).length === 0;
+    return tells && !functions.has(name) && changesNothing(node);
   });
+}
+
+/** The answers for nodes that were asked about: every command of a chain asks about all that follow it. */
+const unchanging = new WeakMap<ShellNode, boolean>();
+
+function changesNothing(node: ShellNode): boolean {
+  const known = unchanging.get(node) ?? findChanges([node]).length === 0;
+  unchanging.set(node, known);
+  return known;
 }
 
 /** Whoever reads `rg x | head` reads what rg says, or a part of it. */

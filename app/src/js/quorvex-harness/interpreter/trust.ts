@@ -2,7 +2,7 @@ import type { CommandResult } from '../command.ts';
 import { result, ShellError, UnsupportedError } from '../results.ts';
 import type { ShellNode } from '../syntax/tree.ts';
 import { joinLines } from '../text.ts';
-import { isEcho, isViewer, onlyTell, showsExcerpt } from './audience.ts';
+import { countsWords, isEcho, isViewer, onlyTell, showsExcerpt } from './audience.ts';
 import { findChanges } from './changes.ts';
 import type { ShellRunner } from './runner.ts';
 
@@ -149,7 +149,8 @@ export class Trust {
 
   /** The words of a statement reach nobody but a reader, who wants to see hidden files too. */
   showsWords(node: ShellNode): boolean {
-    return this.onlyReads || (this.isShownEcho(node) && node.type === 'command' && !node.redirects.length);
+    if (node.type !== 'command' || this.outputIsUsed || countsWords(this.shell.functions, node)) return false;
+    return this.onlyReads || (this.isShownEcho(node) && !node.redirects.length);
   }
 
   /** What `echo "$(date)"` was told has only been shown. */
