@@ -18,12 +18,14 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { findFreePort } from '../../../peers/shared/free-port.ts';
 import {
   computeBackoffDelay,
+  endLeftoverHelper,
   getWsUrl,
   init,
   isReadyHealthResponse,
   killHelperServer,
   startHelperServer,
   waitForServerReady,
+  whenStopped,
 } from './helper-server.ts';
 
 type Behaviour =
@@ -254,6 +256,33 @@ test('a helper that outlived a crash of the application gives way', async () => 
   expect(await waitForServerReady(PATIENT)).toBe(true);
   expect(leftover.signalCode).toBe('SIGTERM');
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a helper whose id a crash has kept from being noted is ended too, and nobody else on its port',
+  async () => {
+    const executable = placeHelper();
+    setUp(['ready']);
+    const note = join(userDataPath, 'helper-process.json');
+    let beforeCreation = '';
+    vi.mocked(console.log).mockImplementation((text) => {
+      if (text === 'Starting Helper server:') beforeCreation = readFileSync(note, 'utf8');
+    });
+    await startHelperServer();
+    killHelperServer();
+    await whenStopped();
+
+    /** The signal that has ended who listens on the port: ours, unless the start was quicker. */
+    const endListener = async (argv0?: string) => {
+      const listener = await takePort(argv0);
+      writeFileSync(note, beforeCreation);
+      await endLeftoverHelper();
+      listener.kill('SIGKILL');
+      return vi.waitUntil(() => listener.signalCode);
+    };
+    expect(await endListener()).toBe('SIGKILL');
+    expect(await endListener(executable)).toBe('SIGTERM');
+  },
+);
 
 test('starts and recoveries that come together leave one helper', async () => {
   placeHelper();

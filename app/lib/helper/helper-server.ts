@@ -12,9 +12,16 @@ import { asRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { ensureBinaryIsExecutable, validateMacBinaryArchitecture } from '../system/executable-check.ts';
 import { inOrder } from '../system/in-order.ts';
-import { endLeftover, forgetProcess, noteProcess } from '../system/leftover-process.ts';
+import { endLeftover, forgetProcess, notePlannedProcess, noteProcess } from '../system/leftover-process.ts';
 import { readOutput } from '../system/log-guard.ts';
-import { endProcess, endProcessNow, endsWithin, isPortTaken } from '../system/process-utils.ts';
+import {
+  endProcess,
+  endProcessNow,
+  endsWithin,
+  getProcessOnPort,
+  isPortTaken,
+  runsProgram,
+} from '../system/process-utils.ts';
 import { requestText } from '../system/request.ts';
 import {
   getBundledBinaryCandidates,
@@ -123,7 +130,10 @@ function notePath(): string {
 
 /** A helper that has outlived its application is nobody's, and the user needn't be asked about it. */
 export function endLeftoverHelper(): Promise<void> {
-  return endLeftover(notePath(), timing.stopGraceMs);
+  return endLeftover(notePath(), timing.stopGraceMs, async (program) => {
+    const pid = await getProcessOnPort(helperServerPort);
+    return pid !== null && (await runsProgram(pid, program)) ? pid : null;
+  });
 }
 
 /** Nothing when no executable was found or it could not be started; the log says why. */
@@ -211,6 +221,7 @@ async function spawnHelperServer(path: string, signal: AbortSignal): Promise<Chi
   // From here to the recorded process nothing waits, so a stop comes either before the start or finds the process.
   if (signal.aborted) return undefined;
 
+  notePlannedProcess(notePath(), path);
   console.log('Starting Helper server:', path);
   const child =
     process.platform === 'win32'

@@ -96,6 +96,19 @@ export function findListener(netstat: string, port: number): number | null {
   return null;
 }
 
+/** Whether a process runs the program, itself or through an interpreter. */
+export async function runsProgram(pid: number, program: string): Promise<boolean> {
+  try {
+    const [file, args] =
+      process.platform === 'win32'
+        ? ['powershell', ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).Path`]]
+        : ['ps', ['-ww', '-o', 'args=', '-p', String(pid)]];
+    return (await runFile(file, args, { windowsHide: true })).stdout.includes(program);
+  } catch {
+    return false;
+  }
+}
+
 function readPid(text = ''): number | null {
   return /^\d+$/.test(text) ? Number(text) : null;
 }

@@ -238,7 +238,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     // Now that the chats are there, the drafts of those that are gone go too.
     if (this.promptStashDirtyFlag) this.savePromptStash();
     this.loadPromptStash();
-    this.messageSender.giveBackUnsavedPrompts();
+    this.messageSender.restoreUnsavedChats();
     createEarlyChat();
     this.scheduleActiveChatRestore();
     this.skillsManager.start();

@@ -60,20 +60,24 @@ export function joinPrompts(...texts: string[]): string {
   return texts.filter((text) => text.trim()).join('\n\n');
 }
 
-/** For prompts that come back after a crash. One right after the last was sent leaves its first words behind as a draft. */
-export function joinBeforeDraft(prompts: readonly string[], draft: string): string {
-  const isLeftover = prompts.at(-1)?.startsWith(draft.trim());
-  return joinPrompts(...prompts, isLeftover ? '' : draft);
-}
-
-/** What waited in the chat's queue when the application ended comes back, before what the user has begun since. */
-function takeBackUnsentPrompts(hub: Hub, chat: Chat): void {
-  const { id, unsentPrompts } = chat;
+/**
+ * What waited in the chat's queue when the application ended comes back, and what a crash has kept from being stored, before
+ * what the user has begun since.
+ */
+function takeBackPrompts(hub: Hub, chat: Chat): void {
+  const { id } = chat;
+  const unsaved = hub.messageSender.takeBackUnsaved(chat);
   // Prompts that were queued in this run wait on.
-  if (!unsentPrompts || hub.messageQueues.has(id)) return;
-  hub.promptStash.set(id, joinBeforeDraft(unsentPrompts, hub.promptStash.get(id) ?? ''));
+  const queued = hub.messageQueues.has(id) ? [] : (chat.unsentPrompts ?? []);
+  if (queued.length + unsaved.length === 0) return;
+  const draft = hub.promptStash.get(id) ?? '';
+  const prompts = [...queued, ...unsaved.filter((text) => !draft.includes(text))];
+  // A crash right after the last of them was sent leaves its first words behind as a draft.
+  const isLeftover = prompts.at(-1)?.startsWith(draft.trim());
+  hub.promptStash.set(id, joinPrompts(...prompts, isLeftover ? '' : draft));
   hub.savePromptStash();
   chat.promptsReturnedAt = Date.now();
+  if (queued.length === 0) return;
   delete chat.unsentPrompts;
   hub.projectManager.markChatDirty(id);
   hub.saveProjects();
@@ -119,7 +123,7 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
   },
   getRestorablePromptDraft(chatId) {
     const chat = this.store.getChatById(chatId);
-    if (chat) takeBackUnsentPrompts(this, chat);
+    if (chat) takeBackPrompts(this, chat);
     const text = this.promptStash.get(chatId) ?? '';
     if (!isLikelyStalePromptDraft(chat, text)) return text;
     console.warn('[PROMPT_STASH] Removing stale prompt draft for chat:', chatId);

@@ -222,6 +222,7 @@ function createAnswers(hub: TestHub): Answers {
       handleSteerRejected: unanswered,
       getLastSentOp: unanswered,
       isPreparingPrompt: () => false,
+      takeBackUnsaved: () => [],
       wasLastRequestStopped: unanswered,
       getInFlightOp: () => null,
       consumePendingCodexCompact: unanswered,

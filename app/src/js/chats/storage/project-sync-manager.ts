@@ -196,7 +196,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const { hub } = this;
     showWorkingFolder(hub);
     if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub);
-    hub.messageSender.giveBackUnsavedPrompts();
+    hub.messageSender.restoreUnsavedChats();
     hub.scheduleActiveChatRestore();
     void hub.chatSync.flushPendingWork();
   }

@@ -66,8 +66,12 @@ export class MessageSender implements MessageSenderApi {
     return this.composer.isPreparingPrompt(chatId);
   }
 
-  giveBackUnsavedPrompts(): void {
-    this.composer.sentPrompts.giveBack();
+  restoreUnsavedChats(): void {
+    this.composer.sentPrompts.restoreChats();
+  }
+
+  takeBackUnsaved(chat: Chat): string[] {
+    return this.composer.sentPrompts.takeBack(chat);
   }
 
   sendContentToChat(

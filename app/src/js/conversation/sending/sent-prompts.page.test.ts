@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { Chat } from '../../core/records.ts';
 import { createTestChat, createTestHub } from '../../testing/test-hub.ts';
 import { SentPrompts } from './sent-prompts.ts';
 
@@ -16,40 +17,48 @@ test('a sent prompt stays noted until a save that began after it was entered in 
   expect(noted()).toHaveLength(2);
   a?.();
   endSave();
-  await vi.waitFor(() => expect(noted()).toEqual([{ chatId: 'b', projectId: 'default', text: 'for b' }]));
+  await vi.waitFor(() => expect(noted()).toMatchObject([{ chatId: 'b', text: 'for b' }]));
   b?.();
   hub.store.removeChat('b');
   expect(noted()).toEqual([]);
 });
 
-test('after a crash they are back before what was written since, in a new chat where theirs was never stored', () => {
-  const before = createTestHub({ chats: ['known', 'new'].map((id) => createTestChat({ id })) });
-  const prompts = new SentPrompts(before);
-  for (const chat of before.projects[0]?.chats ?? []) {
-    prompts.keep(chat, 'a door');
-    prompts.keep(chat, 'and a roof');
-  }
+const prompt = { type: 'user', id: 'u', timestamp: 2, content: 'a door' } as const;
 
-  const hub = createTestHub({ chats: [createTestChat({ id: 'known' })] });
-  hub.promptStash.set('known', 'blue');
-  // The draft from which the last prompt was sent.
-  hub.promptStash.set('new', 'and a r');
+test.each<[string, Partial<Chat>, string, string]>([
+  ['before it was stored', {}, 'blue', 'a door\n\na roof\n\nblue'],
+  ['before the draft of the last one was cleared', {}, 'a r', 'a door\n\na roof'],
+  ['after the first was stored', { timeline: [prompt] }, '', 'a roof'],
+  ['after the second was queued and stored', { timeline: [prompt], unsentPrompts: ['a roof'] }, '', 'a roof'],
+  ['long after the same was sent once', { timeline: [{ ...prompt, timestamp: 0 }] }, '', 'a door\n\na roof'],
+  ['after it had come back once', {}, 'a door\n\na roof, blue', 'a door\n\na roof, blue'],
+])('what was sent is in the composer once after a crash %s', (_when, fields, draft, shown) => {
+  const left = ['a door', 'a roof'].map((text) => ({ chatId: 'a', projectId: 'default', text, sentAt: 1 }));
+  localStorage.setItem('quorvex_unsaved_prompts', JSON.stringify(left));
+  const hub = createTestHub({ chats: [createTestChat({ id: 'a', ...fields })] });
+  hub.promptStash.set('a', draft);
+  const prompts = new SentPrompts(hub);
+  hub.messageSender.takeBackUnsaved = (chat) => prompts.takeBack(chat);
+  expect(hub.getRestorablePromptDraft('a')).toBe(shown);
+  expect(hub.getRestorablePromptDraft('a')).toBe(shown);
+});
+
+test('a chat that was never stored is made anew in its project, once the stored ones are known', () => {
+  const before = createTestHub({ chats: [createTestChat({ id: 'new' })] });
+  new SentPrompts(before).keep(before.activeChat as Chat, 'a door');
+
+  const hub = createTestHub({ chats: [] });
   hub.chatManager.createInProject = (projectId, seed) => {
     const chat = createTestChat(seed);
     return hub.store.addChat(projectId, chat) ? chat : null;
   };
-  hub.projectManager.syncManager.whenSaved = () => new Promise(() => {});
-  const after = new SentPrompts(hub);
+  const prompts = new SentPrompts(hub);
   Object.assign(hub.projectManager, { treeIsKnown: false });
-  after.giveBack();
-  expect(hub.promptStash.get('known')).toBe('blue');
+  prompts.restoreChats();
+  expect(hub.projects).toMatchObject([{ id: 'default', chats: [] }]);
   Object.assign(hub.projectManager, { treeIsKnown: true });
-  after.giveBack();
-  expect([...hub.promptStash]).toEqual([
-    ['known', 'a door\n\nand a roof\n\nblue'],
-    ['new', 'a door\n\nand a roof'],
-  ]);
-  expect(hub.projects[0]?.chats.map(({ id }) => id).sort()).toEqual(['known', 'new']);
-  // Another crash may come before the next save.
-  expect(noted()).toHaveLength(4);
+  prompts.restoreChats();
+  expect(hub.projects).toMatchObject([{ id: 'default', chats: [{ id: 'new' }] }]);
+  // Another crash may come before the chat is stored.
+  expect(noted()).toHaveLength(1);
 });

@@ -1,43 +1,64 @@
 /** What the user has sent, noted at once until a save has taken it with its chat. A crash in between gives it back. */
-import { joinBeforeDraft } from '../../composer/prompt-drafts.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isRecord, readList, readText } from '../../core/outside-values.ts';
 import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat } from '../../core/records.ts';
 import { getJSON, KEYS, set } from '../../core/storage.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
 
 interface SentPrompt {
   chatId: string;
   projectId: string;
   text: string;
+  sentAt: number;
 }
 
 function readNote(): SentPrompt[] {
   return readList(getJSON(KEYS.unsavedPrompts, null))
     .filter(isRecord)
-    .map(({ chatId, projectId, text }) => ({
+    .map(({ chatId, projectId, text, sentAt }) => ({
       chatId: readText(chatId),
       projectId: readText(projectId),
       text: readText(text),
-    }))
-    .filter(({ chatId, text }) => chatId && text);
+      sentAt: Number(sentAt) || 0,
+    }));
 }
 
+/** The crash may have come between the save and the end of the note. */
+function isInRecord({ timeline, editBackup, unsentPrompts }: Chat, { text, sentAt }: SentPrompt): boolean {
+  if (unsentPrompts?.includes(text)) return true;
+  const items = [...(timeline ?? []), ...(editBackup?.deletedTimeline ?? [])];
+  return items.some((item) => item.type === 'user' && item.timestamp >= sentAt && item.content === text);
+}
+
+type PromptsByChat = ChatMap<readonly SentPrompt[]>;
+
 export class SentPrompts {
-  private readonly unsaved: ChatMap<readonly SentPrompt[]>;
-  /** Those of the run before, until the stored chats are known. */
-  private left = readNote();
+  private readonly unsaved: PromptsByChat;
+  /** Those of earlier runs, each until its chat is opened. */
+  private readonly left: PromptsByChat;
 
   constructor(private readonly hub: Hub) {
     this.unsaved = new ChatMap(hub, () => this.write());
+    this.left = new ChatMap(hub, () => this.write());
+    for (const prompt of readNote()) this.add(this.left, prompt);
+  }
+
+  private add(prompts: PromptsByChat, prompt: SentPrompt): void {
+    prompts.set(prompt.chatId, [...(prompts.get(prompt.chatId) ?? []), prompt]);
+  }
+
+  private write(): void {
+    const noted = [...this.left.values(), ...this.unsaved.values()].flat();
+    set(KEYS.unsavedPrompts, JSON.stringify(noted));
   }
 
   /** Call the answer once the prompt stands in its chat's timeline or queue: the next save takes it. */
   keep(chat: Chat, text: string): () => void {
     const projectId = findProjectByChatId(this.hub.projects, chat.id)?.id ?? '';
-    const prompt: SentPrompt = { chatId: chat.id, projectId, text };
-    this.unsaved.set(chat.id, [...(this.unsaved.get(chat.id) ?? []), prompt]);
+    const prompt: SentPrompt = { chatId: chat.id, projectId, text, sentAt: Date.now() };
+    this.add(this.unsaved, prompt);
     this.write();
     return () => void this.hub.projectManager.syncManager.whenSaved().then(() => this.forget(prompt));
   }
@@ -49,35 +70,28 @@ export class SentPrompts {
     this.write();
   }
 
-  private write(): void {
-    set(KEYS.unsavedPrompts, JSON.stringify([...this.left, ...[...this.unsaved.values()].flat()]));
-  }
-
-  /** A prompt that was stored after all only repeats its chat's last one, and such a draft goes when the chat is opened. */
-  giveBack(): void {
-    const { hub, left } = this;
-    if (left.length === 0 || !hub.projectManager.treeIsKnown) return;
-    this.left = [];
-    for (const chatId of new Set(left.map((prompt) => prompt.chatId))) {
-      const prompts = left.filter((prompt) => prompt.chatId === chatId);
-      const chat = hub.store.getChatById(chatId) ?? this.makeAnew(chatId, prompts[0]?.projectId);
-      if (!chat) continue;
-      const texts = prompts.map(({ text }) => text);
-      hub.stashPromptDraft(chatId, joinBeforeDraft(texts, hub.promptStash.get(chatId) ?? ''));
-      // Until the chat itself is stored, another crash would cost the draft too.
-      for (const text of texts) this.keep(chat, text)();
-    }
-    hub.savePromptStash();
-    this.write();
-  }
-
-  private makeAnew(chatId: string, projectId: string | undefined): Chat | null {
+  /** A chat that was never stored is made anew for what was sent there. */
+  restoreChats(): void {
     const { hub } = this;
-    const project = hub.projects.find(({ id }) => id === projectId) ?? hub.projectManager.getActive();
-    return hub.chatManager.createInProject(
-      project?.id ?? '',
-      { id: chatId },
-      { isBehind: true, isAsked: false },
-    );
+    if (!hub.projectManager.treeIsKnown) return;
+    for (const [chatId, [prompt]] of this.left) {
+      if (hub.store.getChatById(chatId)) continue;
+      const project =
+        hub.projects.find(({ id }) => id === prompt?.projectId) ?? hub.projectManager.getActive();
+      const options = { isBehind: true, isAsked: false };
+      hub.chatManager.createInProject(project?.id ?? '', { id: chatId }, options);
+    }
+  }
+
+  /** For a chat that is opened: what a crash has kept from its record. */
+  takeBack(chat: Chat): string[] {
+    const left = this.left.get(chat.id);
+    if (!left || isUnwritableChat(chat)) return [];
+    this.left.delete(chat.id);
+    const lost = left.filter((prompt) => !isInRecord(chat, prompt));
+    // Until the chat itself is stored, another crash would cost its draft too.
+    for (const { text } of lost) this.keep(chat, text)();
+    this.write();
+    return lost.map(({ text }) => text);
   }
 }

@@ -96,8 +96,10 @@ export interface MessageSenderApi {
   waitForTurnEnd(chatId: string): Promise<void>;
   /** A prompt has left the composer and waits for its pictures: it is in neither timeline nor queue yet. */
   isPreparingPrompt(chatId: string): boolean;
-  /** For a start: what a crash has kept from being stored goes back to the composer of its chat. */
-  giveBackUnsavedPrompts(): void;
+  /** For a start: a crash may have kept a chat from being stored in which something was sent. */
+  restoreUnsavedChats(): void;
+  /** What was sent in the chat and kept from its record by a crash. */
+  takeBackUnsaved(chat: Chat): string[];
   /** Ends the chat's turn, if one runs, because no frame will. */
   abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void;
   hasUnconfirmedTurnEnd(chatId: string): boolean;
