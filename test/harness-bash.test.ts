@@ -90,7 +90,6 @@ const DIFFERENT: readonly Difference[] = [
     { stdout: '.x a.txt b.lua csv empty nums sp ace.txt src\n', written: { '.x': '' } },
   ],
   ['echo a\\b', 'a backslash before a name stays, since it separates folders', { stdout: 'a\\b\n' }],
-  ['> new', 'redirections alone do nothing', { stdout: '' }],
   ['seq 3', 'only the commands of the table exist', { exitCode: 127, complains: true }],
   ['cat nope; echo on', 'a file that cannot be read ends the run', { exitCode: 1, complains: true }],
   ['cat -n a.txt', 'cat takes every argument for a file', { exitCode: 1, complains: true }],

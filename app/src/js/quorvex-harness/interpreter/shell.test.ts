@@ -81,7 +81,6 @@ describe('control flow', () => {
 
 describe('redirections', () => {
   testCommands(FILES, [
-    ['> new; ls new', '', "ls: cannot access 'new': No such file or directory\n", 2],
     ['frob > o 2>&1; cat o', 'frob: command not supported\n'],
     ['frob > o', '', 'frob: command not supported, so o was left as it is\n', 2],
     ['cat <> a.txt; echo $?', '2\n', 'unsupported redirect: redirect(57)\n'],

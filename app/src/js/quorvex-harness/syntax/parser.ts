@@ -73,11 +73,12 @@ function convertStatements(statements: GoRecord[]): ShellNode[] {
 }
 
 function convertStatement(statement: GoRecord | undefined): ShellNode | undefined {
+  const redirects = listIn(statement, 'Redirs').map(convertRedirect);
   let node = convertCommand(recordIn(statement, 'Cmd'));
-  // Redirections alone do nothing: `> file` neither creates nor empties the file.
+  // `> file` creates or empties the file.
+  if (!node && redirects.length > 0) node = { type: 'command', assignments: [], args: [], redirects: [] };
   if (!node) return undefined;
   if (flagIn(statement, 'Negated')) node = { type: 'not', node };
-  const redirects = listIn(statement, 'Redirs').map(convertRedirect);
   if (redirects.length > 0) {
     if (node.type === 'command') node.redirects.push(...redirects);
     else node = { type: 'redirected', node, redirects };
@@ -382,7 +383,7 @@ function convertSubstitution(statements: GoRecord[]): ShellNode[] {
   const [first] = statements;
   if (statements.length !== 1 || recordIn(first, 'Cmd')) return convertStatements(statements);
   const redirects = listIn(first, 'Redirs').map(convertRedirect);
-  if (redirects[0]?.kind !== '<') return [];
+  if (redirects[0]?.kind !== '<') return convertStatements(statements);
   return [{ type: 'command', assignments: [], args: [rawWord('cat')], redirects }];
 }
 
