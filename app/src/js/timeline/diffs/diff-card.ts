@@ -12,7 +12,9 @@ import { highlightLua } from '../../ui/lua-highlighter.ts';
 const MAX_HIGHLIGHTED_DIFF_LINES = 300;
 const MAX_NAME_LENGTH = 45;
 const ROWS_IN_CHUNK = 50;
-const CHUNKS_IN_SLICE = 2;
+const ROWS_IN_SLICE = 100;
+/** As in the style sheet. */
+const ROW_HEIGHT_PX = 20;
 
 /** What a card shows of an edit, read from a frame or from a timeline. */
 export interface DiffContent {
@@ -77,10 +79,10 @@ export interface DiffCardOptions {
 
 export function createDiffCard(diff: DiffContent, { expanded, openScript }: DiffCardOptions): HTMLElement {
   const body = el('div', { class: 'inline-diff-body', tabIndex: 0 });
-  const showLines = () => {
-    if (!body.hasChildNodes()) drawLines(body, diff.lines);
+  const showLines = (toggle: Element) => {
+    if (!body.hasChildNodes()) drawLines(body, diff.lines, isInViewBelow(toggle));
   };
-  if (expanded) showLines();
+  if (expanded) drawLines(body, diff.lines, isAtAnEnd(diff.lines));
   const open = (event: Event) => {
     event.stopPropagation();
     openScript(diff.path, getFirstChangeRange(diff.lines));
@@ -151,7 +153,7 @@ function createOpenButton(path: string, open: (event: Event) => void): HTMLEleme
 }
 
 /** The lines of an older card are drawn when it is first opened. */
-function createToggle(name: string, expanded: boolean, showLines: () => void): HTMLElement {
+function createToggle(name: string, expanded: boolean, showLines: (toggle: Element) => void): HTMLElement {
   return el(
     'button',
     {
@@ -161,7 +163,7 @@ function createToggle(name: string, expanded: boolean, showLines: () => void): H
       attrs: { 'aria-label': `Collapse/Expand ${name}`.trim(), 'aria-expanded': expanded },
       on: {
         click({ currentTarget: toggle }) {
-          showLines();
+          showLines(toggle);
           const isCollapsed = toggle.closest('.inline-diff')?.classList.toggle('collapsed') ?? false;
           toggle.setAttribute('aria-expanded', String(!isCollapsed));
         },
@@ -174,41 +176,50 @@ function createToggle(name: string, expanded: boolean, showLines: () => void): H
 const PREFIXES = { added: '+', removed: '-', context: ' ' } as const;
 const ROW_CLASSES = { added: 'diff-added', removed: 'diff-removed', context: 'diff-unchanged' } as const;
 
-/** A part of the lines. It has its height before it has its rows, and is laid out only near the view. */
-interface Chunk {
-  element: HTMLElement;
-  lines: readonly DiffLine[];
-  firstIndex: number;
-}
-
-function drawLines(body: HTMLElement, lines: readonly DiffLine[]): void {
+/** The lines that the next picture shows are drawn at once: all lines of a long script would hold the page. */
+function drawLines(body: HTMLElement, lines: readonly DiffLine[], isShown: (index: number) => boolean): void {
   if (lines.length === 0) {
     body.append(createRow('context', 0, 'No line-level diff was provided for this edit.'));
     return;
   }
-  const chunks = Array.from({ length: Math.ceil(lines.length / ROWS_IN_CHUNK) }, (_, index): Chunk => {
-    const firstIndex = index * ROWS_IN_CHUNK;
-    const own = lines.slice(firstIndex, firstIndex + ROWS_IN_CHUNK);
-    const separators = own.filter(({ type }) => type === 'separator').length;
-    const height = String(own.length + separators / 2);
-    return {
-      element: el('div', { class: 'diff-chunk', style: { '--rows': height } }),
-      lines: own,
-      firstIndex,
-    };
-  });
-  body.append(...chunks.map(({ element }) => element));
-  // The first thing that a reader sees is the beginning, or the end where the chat follows a new card.
-  fillInSlices([...chunks.slice(0, 1), ...chunks.slice(1).slice(-1), ...chunks.slice(1, -1)]);
+  const chunks = Array.from({ length: Math.ceil(lines.length / ROWS_IN_CHUNK) }, (_, index) =>
+    createChunk(lines.slice(index * ROWS_IN_CHUNK, (index + 1) * ROWS_IN_CHUNK)),
+  );
+  body.append(...chunks);
+  const draw = (indexes: readonly number[]) => {
+    for (const index of indexes) {
+      const line = lines[index];
+      if (line) chunks[Math.floor(index / ROWS_IN_CHUNK)]?.append(createLine(line, index));
+    }
+  };
+  const drawInSlices = (indexes: readonly number[]) => {
+    if (indexes.length === 0) return;
+    afterPaint(() => {
+      draw(indexes.slice(0, ROWS_IN_SLICE));
+      drawInSlices(indexes.slice(ROWS_IN_SLICE));
+    });
+  };
+  const indexes = [...lines.keys()];
+  draw(indexes.filter((index) => isShown(index)));
+  drawInSlices(indexes.filter((index) => !isShown(index)));
 }
 
-/** The lines of a long script would hold the page if they came all at once. The first are seen before the next are drawn. */
-function fillInSlices(chunks: readonly Chunk[]): void {
-  for (const { element, lines, firstIndex } of chunks.slice(0, CHUNKS_IN_SLICE)) {
-    element.append(...lines.map((line, index) => createLine(line, firstIndex + index)));
-  }
-  const later = chunks.slice(CHUNKS_IN_SLICE);
-  if (later.length > 0) afterPaint(() => fillInSlices(later));
+/** A part of the lines. It has its height before it has its rows, and is laid out only near the view. */
+function createChunk(lines: readonly DiffLine[]): HTMLElement {
+  const separators = lines.filter(({ type }) => type === 'separator').length;
+  return el('div', { class: 'diff-chunk', style: { '--rows': String(lines.length + separators / 2) } });
+}
+
+/** A new card is seen from its end where the chat follows it, else from its beginning. */
+function isAtAnEnd({ length }: readonly DiffLine[]): (index: number) => boolean {
+  const lastChunk = Math.ceil(length / ROWS_IN_CHUNK) - 1;
+  return (index) => index < ROWS_IN_CHUNK || index >= lastChunk * ROWS_IN_CHUNK;
+}
+
+/** Whether a line finds room between the card's head and the end of the window. */
+function isInViewBelow(head: Element): (index: number) => boolean {
+  const room = window.innerHeight - head.getBoundingClientRect().bottom;
+  return (index) => index * ROW_HEIGHT_PX < room;
 }
 
 function createLine({ type, lineNum = 0, content = '' }: DiffLine, index: number): HTMLElement {

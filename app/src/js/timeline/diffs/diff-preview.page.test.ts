@@ -51,7 +51,9 @@ test('a card opens its lines when asked, and its script in Studio at the change'
   expect(card.querySelector('.inline-diff-filename')?.textContent).toHaveLength(45);
   card.querySelector<HTMLElement>('.inline-diff-toggle')?.click();
   const rows = () => [...card.querySelectorAll('.diff-code')];
-  expect(rows().length, 'a long script comes in slices').toBeLessThan(402);
+  // The others of a long script follow in slices.
+  expect(rows().length, 'the lines that fit into the window').toBeLessThan(window.innerHeight / 20 + 1);
+  expect(rows()).not.toHaveLength(0);
   await expect.poll(rows).toHaveLength(402);
   expect(rows().filter((row) => row.querySelector('.hljs-keyword'))).toHaveLength(300);
 
