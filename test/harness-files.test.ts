@@ -122,6 +122,7 @@ set -- build/*; n=$#; for x in build/*; do n=$((n + 1)); done; [ "$n $(ls build/
 { echo x; grep -rl x src | sort; grep -rc x src | sort; } > src/list; cp f f src && rm f
 echo 5 > n; { read -r x; echo $((x + 1)) > n; } < n; x=$(false)$?; echo "$x $(false) $?" > o; for x in $(false) 1; do echo $? >> o; done
 set -u; ((n < 2)) || rm f; rm csv
+s='Über uns'; touch "§{s//[^[:alnum:]]/_}"; echo "$s é" | sed -E 's/[[:upper:]][[:lower:]]+/X/;s/[^[:alpha:]]/-/g' > o
 > f; echo a >> f; >> csv; > o > p && > q 2> r; for x in a b; do > "src/$x"; done; x=$(> s)
 printf 'f\r\ncsv \n' | xargs rm -f; printf ' dos \n' | xargs -I{} rm -f {}; printf 'a\n\nb c\n' | xargs -d '\n' -n1 echo > o
 `);

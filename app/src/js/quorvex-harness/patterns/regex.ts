@@ -32,7 +32,7 @@ export function compilePattern(source: string, options: PatternOptions = {}): Pa
   let byCharacter: Expression | undefined;
   let expression = byUnit;
   let checked = '';
-  const needsCharacters = /\\[bBwW]/.test(source) ? /[\x80-\uFFFF]/ : /[\uD800-\uDFFF]/;
+  const needsCharacters = /\\[bBwWp]/.test(source) ? /[\x80-\uFFFF]/ : /[\uD800-\uDFFF]/;
   const expressionFor = (text: string): Expression => {
     // Many matches are searched in one long text, so it is looked through only once.
     if (text !== checked) {
@@ -84,15 +84,24 @@ function widenWords(token: string): string {
 function dropNeedlessEscapes(token: string): string {
   const inSet = token.startsWith('[');
   return token.replace(/\\([\s\S])/g, (pair, character: string) =>
-    /[bBcdDfknrsStuvwWx\d^$\\.*+?()[\]{}|/]/.test(character) || (inSet && character === '-')
+    /[bBcdDfknprsStuvwWx\d^$\\.*+?()[\]{}|/]/.test(character) || (inSet && character === '-')
       ? pair
       : character,
   );
 }
 
+/** What the letters and digits of every alphabet are in a text of ASCII, for which the engine is fastest. */
+const ASCII_MEMBERS: Readonly<Record<string, string>> = {
+  '\\p{L}': 'A-Za-z',
+  '\\p{Ll}': 'a-z',
+  '\\p{Lu}': 'A-Z',
+  '\\p{Nd}': '0-9',
+};
+
 function compileByUnit(source: string, flags: string, longest?: boolean): Expression {
+  const plain = source.replace(/\\(?:p\{\w+\}|[\s\S])/g, (escaped) => ASCII_MEMBERS[escaped] ?? escaped);
   try {
-    return new Expression(source, flags, longest);
+    return new Expression(plain, flags, longest);
   } catch (error) {
     // The engine puts the pattern, as it runs it, before the fault.
     throw new PatternError(error instanceof Error ? error.message.split(`/g${flags}: `).pop() : '');
@@ -143,11 +152,11 @@ function compiles(source: string): boolean {
 }
 
 const SED_POSIX_CLASSES = [
-  ['[:alnum:]', 'A-Za-z0-9'],
-  ['[:alpha:]', 'A-Za-z'],
+  ['[:alnum:]', '\\p{L}\\p{Nd}'],
+  ['[:alpha:]', '\\p{L}'],
   ['[:digit:]', '0-9'],
-  ['[:lower:]', 'a-z'],
-  ['[:upper:]', 'A-Z'],
+  ['[:lower:]', '\\p{Ll}'],
+  ['[:upper:]', '\\p{Lu}'],
   ['[:space:]', '\\s'],
   ['[:blank:]', ' \\t'],
   ['[:word:]', '\\w'],
