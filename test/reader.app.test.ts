@@ -151,6 +151,24 @@ test('a screen reader hears what the settings have found out about a server and 
   await run.click('#btn-save-settings');
 });
 
+test('a screen reader hears which models the picker lists, and no more dollars than a model costs', async () => {
+  const { page } = run;
+  await run.newChat();
+  await listen(page);
+  await run.click('#composer-model-trigger');
+  await page.keyboard.press('Tab');
+  await expect.poll(() => whatWasHeard(page)).toEqual([expect.stringMatching(/^\w+: \d models?$/)]);
+  const names = await page
+    .$$('.composer-model-row')
+    .then((rows) =>
+      Promise.all(rows.map(async (row) => (await page.accessibility.snapshot({ root: row }))?.name)),
+    );
+  expect(names).toContainEqual(expect.stringMatching(/^GPT 6 Astra \$\$\$ /));
+  await page.keyboard.type('none');
+  await expect.poll(() => whatWasHeard(page)).toEqual(['No matches']);
+  await page.keyboard.press('Escape');
+});
+
 test('a screen reader hears a notice that comes up by itself', async () => {
   const { page } = run;
   await listen(page);

@@ -31,12 +31,13 @@ interface Pips {
 }
 
 function pips({ kind, variant, filled, title, class: extra }: Pips): SafeMarkup {
-  const run = (look: string, count: number) =>
+  const run = (look: string, count: number, attributes = NOTHING) =>
     count > 0
-      ? markup`<span class="${escapeHtml(`${kind}-cost-${look}`)}">${escapeHtml('$'.repeat(count))}</span>`
+      ? markup`<span class="${escapeHtml(`${kind}-cost-${look}`)}"${attributes}>${escapeHtml('$'.repeat(count))}</span>`
       : NOTHING;
+  const muted = run('muted', PIPS - filled, markup` aria-hidden="true"`);
   const classes = [extra, 'composer-dropdown-item-cost', `${kind}-cost-${variant}`].filter(Boolean).join(' ');
-  return markup`<span class="${escapeHtml(classes)}" title="${escapeHtml(title)}">${run('filled', filled)}${run('muted', PIPS - filled)}</span>`;
+  return markup`<span class="${escapeHtml(classes)}" title="${escapeHtml(title)}">${run('filled', filled)}${muted}</span>`;
 }
 
 function pill({ kind, label }: { kind: string; label: string }, title?: string): SafeMarkup {

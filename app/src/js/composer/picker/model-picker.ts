@@ -1,14 +1,17 @@
 /** What the model dropdown's menu shows: route, tabs, search, the open tab's list and the effort card. */
 import { accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
+import { counted } from '../../core/text.ts';
 import { byId, closestToTarget, el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { replaceChanged } from '../../ui/replace-changed.ts';
+import { speak } from '../../ui/speak.ts';
 import { hasComposerEffortLadder } from './effort.ts';
 import { EffortCard } from './effort-card.ts';
 import {
   getComposerModelMenuData,
   getComposerModelPickerOpenTabs,
+  getComposerModelProviderLabel,
   getInitialComposerModelMenuProvider,
   type MenuData,
   type PickerTab,
@@ -56,7 +59,7 @@ export class ModelPicker {
     autocomplete: 'off',
     spellcheck: false,
     attrs: { 'aria-label': 'Search models', 'aria-description': KEYS_DESCRIPTION },
-    on: { input: () => this.renderComposerModelPickerList(this.readMenuData()) },
+    on: { input: () => this.filter() },
   });
   private readonly listSlot = el('div', { class: 'composer-model-picker-list-slot' });
 
@@ -176,6 +179,18 @@ export class ModelPicker {
     this.activeComposerModelMenuProvider = tab;
     this.focusSearch();
     this.renderComposerModelPicker();
+    // The keyboard stays in the search field.
+    speak(`${getComposerModelProviderLabel(tab)}: ${counted(this.countModels(), 'model', 'models')}`);
+  }
+
+  private countModels(): number {
+    return this.listSlot.querySelectorAll('.composer-model-row').length;
+  }
+
+  private filter(): void {
+    const before = this.countModels();
+    this.renderComposerModelPickerList(this.readMenuData());
+    if (before > 0 && this.countModels() === 0) speak(this.listSlot.textContent);
   }
 
   private cycleComposerModelPickerTab(direction: 1 | -1): void {
