@@ -154,6 +154,7 @@ test('a screen reader hears what the settings have found out about a server and 
 test('a screen reader hears which models the picker lists, and no more dollars than a model costs', async () => {
   const { page } = run;
   await run.newChat();
+  await page.evaluate('app.setUseQuorvexCredits(true)');
   await listen(page);
   await run.click('#composer-model-trigger');
   await page.keyboard.press('Tab');
