@@ -47,6 +47,8 @@ export const KEYS = Object.freeze({
   /** The prefix of several names: ":" and an account id follow. */
   skills: 'quorvex_skills',
   skillsBuiltins: 'quorvex_skills_builtins',
+  halfWrittenSkill: 'quorvex_half_written_skill',
+  halfWrittenMcpServer: 'quorvex_half_written_mcp_server',
   customPrompt: 'quorvex_custom_prompt',
   /** The helper's storage, which has the durable copy, has yet to take it. */
   customPromptWaits: 'quorvex_custom_prompt_waits',

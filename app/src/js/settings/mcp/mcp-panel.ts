@@ -1,14 +1,16 @@
 /** The "MCP connections" page of the settings. Every change is saved at once and handed on to the helper. */
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { errorMessageOr } from '../../core/errors.ts';
+import { KEYS } from '../../core/storage.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { byId, setShown } from '../../ui/dom.ts';
+import { HalfWritten } from '../../ui/half-written.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
 import { isEdited } from '../../ui/settings-pieces.ts';
 import { type HelperSetup, lookUpVaults, type Vault, type VaultLookUp } from './helper-requests.ts';
 import { withServers, withVault } from './list-changes.ts';
 import { isVault, OBSIDIAN_PRESET } from './mcp-servers-settings.ts';
-import type { CustomServer } from './presets.ts';
+import { type CustomServer, MCP_PRESETS } from './presets.ts';
 import {
   addRows,
   installRow,
@@ -20,8 +22,8 @@ import {
   textRow,
   vaultRows,
 } from './rows.ts';
-import type { EditSubject } from './server-draft.ts';
-import { NO_PROTECTED_STORAGE, ServerEditor } from './server-editor.ts';
+import { type EditSubject, readPlainTexts, type ServerDraft } from './server-draft.ts';
+import { type EditorActions, NO_PROTECTED_STORAGE, ServerEditor } from './server-editor.ts';
 import { loadMcpServers, saveMcpServers } from './server-storage.ts';
 import { ServerTests } from './server-tests.ts';
 
@@ -44,6 +46,7 @@ export class McpServersSettingsPanel implements RowActions {
   /** A change outside the editor that was not made. */
   private refusal: { card: Card; text: string } | null = null;
 
+  private readonly halfWritten = new HalfWritten(KEYS.halfWrittenMcpServer);
   private readonly obsidianCard = new RowList(byId('mcp-obsidian-container'));
   private readonly serverCard = new RowList(byId('mcp-servers-container'));
 
@@ -54,7 +57,7 @@ export class McpServersSettingsPanel implements RowActions {
   /** What has been written stays until its own button saves or discards it. */
   async open(): Promise<void> {
     this.servers = loadMcpServers(this.hooks.secrets);
-    if (!isEdited(this.editing?.element)) this.editing = null;
+    if (!isEdited(this.editing?.element)) this.editing = this.takeUpHalfWritten();
     this.refusal = null;
     this.render();
     const { helperSupported } = await this.lookUp();
@@ -161,25 +164,48 @@ export class McpServersSettingsPanel implements RowActions {
     } else this.openEditor(subject);
   }
 
-  private openEditor(subject: EditSubject): void {
+  private createEditor(subject: EditSubject, written?: Partial<ServerDraft>): ServerEditor {
     const { original, preset } = subject;
     const opener = original ? `edit:${original.name}` : preset ? `preset:${preset.id}` : 'add';
-    this.editing = new ServerEditor(subject, this.hooks.secrets.persistent, {
+    const actions: EditorActions = {
       save: (incoming) => this.saveEdit(incoming, original?.name),
       cancel: () => this.closeEditor(opener),
       remove: (name) => {
-        this.editing = null;
+        this.endEdit();
         this.remove(name);
       },
       startFrom: (other) => this.openEditor({ preset: other }),
-    });
+    };
+    const editor = new ServerEditor(subject, this.hooks.secrets.persistent, actions, written);
+    this.halfWritten.follow(editor.element, () => editor.describe());
+    return editor;
+  }
+
+  private takeUpHalfWritten(): ServerEditor | null {
+    const stored = this.halfWritten.read();
+    if (!stored) return null;
+    const original = this.servers.find(
+      (server): server is CustomServer => !isVault(server) && server.name === stored.original,
+    );
+    const preset = MCP_PRESETS.find(({ id }) => id === stored.preset);
+    return this.createEditor({ original, preset }, readPlainTexts(stored));
+  }
+
+  private openEditor(subject: EditSubject): void {
+    this.halfWritten.forget();
+    this.editing = this.createEditor(subject);
     this.refusal = null;
     this.render();
     this.editing.focus();
   }
 
-  private closeEditor(nextControl: string): void {
+  private endEdit(): void {
     this.editing = null;
+    this.halfWritten.forget();
+  }
+
+  private closeEditor(nextControl: string): void {
+    this.endEdit();
     this.refusal = null;
     this.render(nextControl);
   }
@@ -235,7 +261,7 @@ export class McpServersSettingsPanel implements RowActions {
     const refusal = 'error' in next ? next.error : this.commit(next.servers);
     this.vaults = null;
     // A vault takes the place of a server that has its name.
-    if (!refusal && this.editing?.subject.original?.name === OBSIDIAN_PRESET) this.editing = null;
+    if (!refusal && this.editing?.subject.original?.name === OBSIDIAN_PRESET) this.endEdit();
     this.showOutcome('obsidian', refusal);
     const vault = this.servers.find(isVault);
     if (vault && !refusal) this.tests.start(vault);

@@ -1,4 +1,5 @@
 /** What the editor's form holds, and the record that it stands for. */
+import { readText } from '../../core/outside-values.ts';
 import { readMcpServer } from './mcp-servers-settings.ts';
 import {
   formatCommandLine,
@@ -41,6 +42,25 @@ const BLANK: ServerDraft = {
   secrets: {},
   longEntries: {},
 };
+
+type PlainTexts = Pick<ServerDraft, 'name' | 'type' | 'commandLine' | 'url'>;
+
+/** Those that a stored server has in the clear too: environment, headers and pasted JSON hold secrets. */
+export const plainTextsOf = ({ name, type, commandLine, url }: ServerDraft): PlainTexts => ({
+  name,
+  type,
+  commandLine,
+  url,
+});
+
+export function readPlainTexts(stored: Record<string, unknown>): PlainTexts {
+  return {
+    name: readText(stored.name),
+    type: stored.type === 'http' ? 'http' : 'stdio',
+    commandLine: readText(stored.commandLine),
+    url: readText(stored.url),
+  };
+}
 
 /** A field of one line drops line breaks; the draft holds what it will show. */
 const inField = (text: string) => text.replace(/[\r\n]+/g, ' ');

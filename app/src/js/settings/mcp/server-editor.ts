@@ -14,7 +14,7 @@ import {
 } from '../../ui/settings-pieces.ts';
 import { parseMcpJson } from './parsers.ts';
 import { hostOf, type McpPreset, presetForUrl } from './presets.ts';
-import { buildServer, draftOf, type EditSubject, type ServerDraft } from './server-draft.ts';
+import { buildServer, draftOf, type EditSubject, plainTextsOf, type ServerDraft } from './server-draft.ts';
 
 const JSON_PLACEHOLDER =
   '{ "mcpServers": { "my-server": { "command": "npx", "args": ["-y", "some-mcp-server"] } } }';
@@ -56,14 +56,24 @@ export class ServerEditor {
     readonly subject: EditSubject,
     private readonly keepsSecrets: boolean,
     private readonly actions: EditorActions,
+    /** What was written before a restart. */
+    written?: Partial<ServerDraft>,
   ) {
-    this.draft = draftOf(subject);
+    this.draft = { ...draftOf(subject), ...written };
     this.element = el('div', {
       class: `settings-row stack mcp-editor ${IN_HAND}`,
       attrs: { role: 'group', 'aria-label': this.title },
     });
     markWhenEdited(this.element);
+    if (written) markEdited(this.element);
     this.render();
+  }
+
+  /** For the next start, should this one end before the editor does. */
+  describe(): object | null {
+    if (this.mode === 'json') return null;
+    const { original, preset } = this.subject;
+    return { original: original?.name, preset: preset?.id, ...plainTextsOf(this.draft) };
   }
 
   focus(selector = '.secret'): void {

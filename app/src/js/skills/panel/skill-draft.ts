@@ -1,5 +1,6 @@
 /** A skill while it is being edited, and the skill that saving it makes. */
 
+import { readList, readText } from '../../core/outside-values.ts';
 import { counted } from '../../core/text.ts';
 import { formatBytes, LIMITS } from '../format/limits.ts';
 import {
@@ -35,6 +36,26 @@ export function draftOf(skill: Skill | null): SkillDraft {
     references: new Map(skill ? referencesOf(skill) : []),
     enabled,
     source,
+  };
+}
+
+type WrittenTexts = Pick<SkillDraft, 'name' | 'description' | 'body' | 'references'>;
+
+export const describeTexts = ({ name, description, body, references }: SkillDraft): object => ({
+  name,
+  description,
+  body,
+  references: [...references],
+});
+
+/** The texts that `describeTexts` gave before a restart. */
+export function readTexts(stored: Record<string, unknown>): WrittenTexts {
+  const references = readList(stored.references).map((entry) => readList(entry).map(readText));
+  return {
+    name: readText(stored.name),
+    description: readText(stored.description),
+    body: readText(stored.body),
+    references: new Map(references.map(([path = '', text = '']) => [path, text])),
   };
 }
 

@@ -9,7 +9,14 @@ import { compareTexts, hasSameFiles, isMarkdownPath, type Skill } from '../forma
 import { nameOf } from '../import/paths.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
 import { filePicker, noticeBlocks, OTHER_ACCOUNT, stackedCard } from './pieces.ts';
-import { addReference, buildSkill, describeDropped, draftOf, type SkillDraft } from './skill-draft.ts';
+import {
+  addReference,
+  buildSkill,
+  describeDropped,
+  describeTexts,
+  draftOf,
+  type SkillDraft,
+} from './skill-draft.ts';
 
 const HEADINGS = { new: 'New skill', existing: 'Edit skill', import: 'Check the imported skill' } as const;
 
@@ -54,8 +61,10 @@ export class SkillEditor {
     private readonly subject: EditSubject,
     private readonly accountId: string,
     private readonly close: (notice?: Notice) => void,
+    /** What was written before a restart. */
+    written?: Partial<SkillDraft>,
   ) {
-    this.draft = draftOf(subject.kind === 'new' ? null : subject.skill);
+    this.draft = { ...draftOf(subject.kind === 'new' ? null : subject.skill), ...written };
     this.nameInput = el('input', {
       id: 'skill-name-input',
       placeholder: 'UI layout rules',
@@ -74,9 +83,16 @@ export class SkillEditor {
       this.buttons(),
     );
     markWhenEdited(this.element);
-    if (subject.kind === 'import') markEdited(this.element);
+    if (subject.kind === 'import' || written) markEdited(this.element);
     this.showErrors([]);
     this.drawReferences();
+  }
+
+  /** For the next start, should this one end before the editor does. */
+  describe(): object {
+    const { kind } = this.subject;
+    const skill = this.subject.kind === 'new' ? null : this.subject.skill;
+    return { kind, skill, accountId: this.accountId, ...describeTexts(this.draft) };
   }
 
   private get isElsewhere(): boolean {

@@ -1,7 +1,10 @@
 /** The "Skills" page of the settings. It keeps only which cards are open; all else is the library's. */
 
 import { errorMessage } from '../../core/errors.ts';
+import { readText } from '../../core/outside-values.ts';
+import { KEYS } from '../../core/storage.ts';
 import { byId, el } from '../../ui/dom.ts';
+import { HalfWritten } from '../../ui/half-written.ts';
 import { type Row, RowList } from '../../ui/row-list.ts';
 import {
   button,
@@ -17,7 +20,7 @@ import {
   tile,
 } from '../../ui/settings-pieces.ts';
 import { speak } from '../../ui/speak.ts';
-import type { Skill } from '../format/skill-format.ts';
+import { readSkill, type Skill } from '../format/skill-format.ts';
 import { fetchUpdateFor, type SkillUpdate } from '../import/github-import.ts';
 import { describeDiff } from '../import/skill-diff.ts';
 import { describeSetAside, type SetAsideSkill } from '../library/joining.ts';
@@ -26,6 +29,7 @@ import type { SkillsLibrary } from '../library/skills-library.ts';
 import { openImportMenu } from './import-menu.ts';
 import { LinkImport } from './link-import.ts';
 import { filePicker, OTHER_ACCOUNT } from './pieces.ts';
+import { readTexts, type SkillDraft } from './skill-draft.ts';
 import { type EditSubject, SkillEditor } from './skill-editor.ts';
 import { builtinRows, userSkillRow } from './skill-rows.ts';
 import { statusRows } from './status-rows.ts';
@@ -37,6 +41,7 @@ export class SkillsSettingsPanel {
   private importing = false;
   private linkImport: LinkImport | null = null;
   private updateCheck: UpdateCheck | null = null;
+  private readonly halfWritten = new HalfWritten(KEYS.halfWrittenSkill);
 
   private readonly userList = new RowList(byId('skills-user-container'));
   private readonly builtinList = new RowList(byId('skills-builtin-container'));
@@ -50,6 +55,7 @@ export class SkillsSettingsPanel {
   ) {
     this.root.append(this.folderPicker, this.filePicker);
     manager.onChange(() => this.render());
+    this.editing = this.takeUpHalfWritten();
   }
 
   /** What has been written stays until its own button saves or discards it. */
@@ -199,12 +205,32 @@ export class SkillsSettingsPanel {
     return true;
   }
 
+  private createEditor(subject: EditSubject, accountId: string, written?: Partial<SkillDraft>): SkillEditor {
+    const close = (notice: Notice | null = null) => {
+      this.editing = null;
+      this.halfWritten.forget();
+      this.finish(notice, editor.original ? `edit:${editor.original}` : 'new');
+    };
+    const editor = new SkillEditor(this.manager, subject, accountId, close, written);
+    this.halfWritten.follow(editor.element, () => editor.describe());
+    return editor;
+  }
+
+  private takeUpHalfWritten(): SkillEditor | null {
+    const stored = this.halfWritten.read();
+    if (!stored) return null;
+    const { skill } = readSkill(stored.skill);
+    const subject: EditSubject = !skill
+      ? { kind: 'new' }
+      : stored.kind === 'import'
+        ? { kind: 'import', skill, notices: [] }
+        : { kind: 'existing', skill };
+    return this.createEditor(subject, readText(stored.accountId), readTexts(stored));
+  }
+
   private edit(subject: EditSubject, accountId = this.manager.accountId): void {
     if (this.isEditing()) return;
-    const editor = new SkillEditor(this.manager, subject, accountId, (notice) => {
-      this.editing = null;
-      this.finish(notice ?? null, editor.original ? `edit:${editor.original}` : 'new');
-    });
+    const editor = this.createEditor(subject, accountId);
     this.editing = editor;
     this.notice = null;
     this.render();
