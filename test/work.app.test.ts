@@ -70,6 +70,18 @@ test('the settings show before they ask anybody for what their later sections ho
   await run.click('#btn-cancel-settings');
 });
 
+test('what follows above the view of a long reply is laid out once for each picture', async () => {
+  await openLongChat();
+  const { forcedLayouts } = await watchWork(
+    run.page,
+    `const code = '\`\`\`lua\\n' + 'local stage = 1 -- of all stages\\n'.repeat(20) + '\`\`\`\\n\\n';
+    app.addAgentTextMessage(('The stage is saved.\\n\\n' + code).repeat(150), app.activeChat);
+    while (document.querySelector('.message-content > .hidden')) await new Promise(requestAnimationFrame)`,
+  );
+  expect(forcedLayouts).toContain('scrollToEnd');
+  expect(forcedLayouts).not.toContain('changeAboveEnd');
+});
+
 test('another tab opens with one layout for its chat and one for the strip of tabs', async () => {
   await openLongChat();
   await waitUntilStill(run.page);

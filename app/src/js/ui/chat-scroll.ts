@@ -129,9 +129,13 @@ export function changeAboveEnd(change: () => void): void {
     change();
     return;
   }
-  const isAtEnd = scroller.scrollTop === endPosition;
+  // At the very end, where nearly everybody is, nothing has to be measured: that would lay out the chat once more.
+  if (measuredPosition === endPosition) {
+    change();
+    scrollToEnd(scroller);
+    return;
+  }
   const distance = measureDistance(scroller);
   change();
-  if (isAtEnd) scrollToEnd(scroller);
-  else scroller.scrollTop = scroller.scrollHeight - scroller.clientHeight - distance;
+  scroller.scrollTop = scroller.scrollHeight - scroller.clientHeight - distance;
 }
