@@ -37,6 +37,7 @@ function play(event: Event): void {
 
 /** A line for each row, thought and reply, with the box that it lies in and a mark for each script's icon. */
 function shown(): string[] {
+  for (const header of page.all('.collapsed > .thinking-header')) header.click();
   return page
     .all('.message-status:not([data-synthetic], [data-transient]), .message-thinking, .message-content.md')
     .map((row) => {

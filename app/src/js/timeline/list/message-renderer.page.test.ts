@@ -151,10 +151,10 @@ test('no style joins two bare tags as siblings', () => {
   expect(selectors.filter((selector) => /(?:^| )[a-z\d]+ [+~] [a-z]/.test(selector))).toEqual([]);
 });
 
-test('a long thought that grows unseen is formatted when it is opened or whole', () => {
+test('a thought is formatted only while it is open', () => {
   startTurn('Go');
   const think = (end: string, completed = false) => {
-    const text = `${'I think. '.repeat(500)}*${end}*`;
+    const text = `I think of the pads, *${end}*`;
     hub.messageRenderer.upsertThinkingInChat(chat.id, { itemId: 'r', summaryIndex: 0, text, completed });
   };
   const toggle = () => list.querySelector<HTMLElement>('.thinking-header')?.click();
@@ -167,6 +167,8 @@ test('a long thought that grows unseen is formatted when it is opened or whole',
   expect(formatted()).toBe('two');
   toggle();
   think('three', true);
+  expect(formatted()).toBe('two');
+  toggle();
   expect(formatted()).toBe('three');
 });
 
@@ -189,6 +191,7 @@ test('a thought is a headline until it says more, and calm while it changes', ()
 
   think('**Looking at pads**\n\nThey <i>reset</i>.', true);
   expect(list.querySelector('.status-thinking-headline')).toBeNull();
+  list.querySelector<HTMLElement>('.thinking-header')?.click();
   expect(list.querySelector('.message-thinking')?.textContent).toContain('They <i>reset</i>.');
   expect(chat.timeline?.map(({ type }) => type)).toEqual(['user', 'thinking']);
 });

@@ -9,8 +9,6 @@ import { getThinkingPreviewText, getThinkingTitle, isThinkingItemCollapsed } fro
 
 /** Scrolled this near to its end, a growing thought keeps showing its newest words. */
 const NEAR_END_PX = 40;
-/** A longer part isn't formatted anew for each word that nobody sees, but when it is whole or is opened. */
-const MAX_UNSEEN_GROWTH = 2_000;
 
 export interface ThinkingElementOptions {
   streaming?: boolean;
@@ -53,9 +51,10 @@ export function syncThinkingElement(
   setRunningLabel(root.querySelector('.thinking-title'), getThinkingTitle(item, streaming));
   setText(root.querySelector('.thinking-preview'), preview);
 
-  const followsEnd =
-    streaming && !isCollapsed && body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END_PX;
-  const changed = syncParts(body, item, streaming && isCollapsed);
+  // Few thoughts are ever opened, and while one streams, its text comes anew with each few words.
+  if (isCollapsed) return;
+  const followsEnd = streaming && body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END_PX;
+  const changed = syncParts(body, item);
   if (changed && followsEnd) pinToEnd(body);
 }
 
@@ -64,7 +63,7 @@ function showCollapsed(root: HTMLElement, isCollapsed: boolean): void {
   root.querySelector('.thinking-header')?.setAttribute('aria-expanded', String(!isCollapsed));
 }
 
-function syncParts(body: HTMLElement, item: ThinkingItem, growsUnseen: boolean): boolean {
+function syncParts(body: HTMLElement, item: ThinkingItem): boolean {
   const parts = (item.parts ?? []).filter(({ text }) => typeof text === 'string');
   const nodes = new Map(
     [...body.children]
@@ -80,8 +79,7 @@ function syncParts(body: HTMLElement, item: ThinkingItem, growsUnseen: boolean):
       body.insertBefore(node, body.children[position] ?? null);
       changed = true;
     }
-    const waits = growsUnseen && !part.completed && part.text.length > MAX_UNSEEN_GROWTH;
-    if (!waits && node.dataset.rawText !== part.text) {
+    if (node.dataset.rawText !== part.text) {
       node.dataset.rawText = part.text;
       node.replaceChildren(drawMessage(part.text, formatReasoning));
       changed = true;
