@@ -69,6 +69,8 @@ gawk -F, '{print NF, $2}' table.csv
 gawk '{print $1;}' fruit.txt
 sed 's/[^/]*$//' old.lua
 sed 's|[]|x]|_|' fruit.txt
+echo 'a&b/c\d]e' | sed 's/[&/\]/\\&/g;s/[xe]/y/;s/[^\]*$/<&>/'
+echo 'a\b' | grep -o '[^\]'
 gawk -F '[,;]' '{print NF, $2}' table.csv
 gawk -F '(,|;)' '{print NF, $3}' table.csv
 gawk -F 'x*' '{print NF}' table.csv
@@ -87,6 +89,11 @@ const DIFFERENT: readonly Difference[] = [
   ["sed 's/o/0/' open.txt", 'the last line always gets its line end', { stdout: '0ne two\nthree\n' }],
   ['sed 1d dos.txt', 'CR LF is read as LF', { stdout: 'c d\n' }],
   ['sed -n 1p fruit.txt open.txt', 'every file counts its lines from 1', { stdout: 'pear 3\none two\n' }],
+  [
+    String.raw`echo 'a[bc] d' | sed -E 's/\[[^\]]*\]/_/;s/[\s]/-/'`,
+    'a backslash means between brackets what it means outside',
+    { stdout: 'a_-d\n' },
+  ],
   ["sed '2!d' fruit.txt", 'commands beyond p, =, d, q and s are refused', { exitCode: 1, complains: true }],
   [
     "gawk '{print $NF}' fruit.txt",

@@ -51,8 +51,13 @@ function parameterText({ env, positional, lastExitCode }: ShellRunner, name: str
     // If these were taken for empty, `mkdir out && cd "$_"` would stay where it is and report success.
     case '_':
     case 'BASH_REMATCH':
+    case 'BASH_SOURCE':
     case 'PIPESTATUS':
       return refuse(`$${name}`);
+    case 'HOSTNAME':
+    case 'LINENO':
+    case 'SECONDS':
+      return env.get(name) ?? refuse(`$${name}`);
     default:
       return env.get(name);
   }

@@ -222,16 +222,26 @@ function swapOperators(source: string, extended = false): string {
   return converted;
 }
 
-/** Index after the bracket expression that begins at `start`, or the end of the text when it isn't closed. */
-function bracketEnd(source: string, start: number): number {
+/**
+ * Index after the bracket expression that begins at `start`, or the end of the text when it isn't closed. A backslash
+ * protects a bracket unless the set would stay open: `[/\]`.
+ */
+function bracketEnd(source: string, start: number, protects = true): number {
   let index = start + 1;
   if (source[index] === '^') index++;
   if (source[index] === ']') index++;
-  while (index < source.length && source[index] !== ']') index += source[index] === '\\' ? 2 : 1;
-  return Math.min(index + 1, source.length);
+  while (index < source.length && source[index] !== ']') index += protects && source[index] === '\\' ? 2 : 1;
+  if (index < source.length) return index + 1;
+  return protects ? bracketEnd(source, start, false) : source.length;
 }
 
 /** A `]` that stands first is a member of the set, which the target grammar wants escaped. */
 function bracketToPattern(expression: string): string {
-  return expression.replace(/^\[(\^?)\]/, '[$1\\]');
+  return closeSet(expression.replace(/^\[(\^?)\]/, '[$1\\]'));
+}
+
+/** A backslash that stands last is a member of the set too. */
+export function closeSet(expression: string): string {
+  const [backslashes = ''] = /\\*(?=\]$)/.exec(expression) ?? [];
+  return backslashes.length % 2 === 0 ? expression : `${expression.slice(0, -1)}\\]`;
 }

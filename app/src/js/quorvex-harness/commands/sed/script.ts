@@ -1,5 +1,11 @@
 import { decodeBytes, resolveEscapes } from '../../escapes.ts';
-import { compilePattern, type Pattern, sedRegexToPattern } from '../../patterns/regex.ts';
+import {
+  closeSet,
+  compilePattern,
+  escapePattern,
+  type Pattern,
+  sedRegexToPattern,
+} from '../../patterns/regex.ts';
 
 export type Address =
   | { readonly kind: 'num'; readonly line: number }
@@ -186,7 +192,10 @@ class ScriptReader {
 
   /** Like `takeDelimited`, but a delimiter between brackets belongs to the pattern: `s/[^/]*$//`. */
   takePattern(delimiter: string): { text: string; closed: boolean } {
-    return this.takeDelimited(delimiter, /\^?\]?(?:\\.|\[:\w+:\]|[^\]\\\n])*\]/y);
+    // In `s/[&/\]/\\&/` the backslash is a member, and the set ends there.
+    const last = `\\\\(?=\\]${escapePattern(delimiter)})`;
+    const set = `\\^?\\]?(?:(?!${last})\\\\.|\\[:\\w+:\\]|[^\\]\\\\\\n])*(?:${last})?\\]`;
+    return this.takeDelimited(delimiter, new RegExp(set, 'y'));
   }
 
   /**
@@ -199,7 +208,7 @@ class ScriptReader {
       const character = this.takeCharacter();
       if (character === delimiter) return { text, closed: true };
       if (character === '[' && insideBrackets) {
-        text += `[${this.take(insideBrackets)}`;
+        text += `[${closeSet(this.take(insideBrackets))}`;
         continue;
       }
       if (character !== '\\') {
