@@ -32,7 +32,7 @@ export class EditBox {
       class: 'message-edit-textarea grows-with-text',
       rows: 1,
       value: options.text,
-      attrs: { 'aria-label': 'Edit message' },
+      attrs: { 'aria-label': 'Edit message', 'aria-description': options.note },
       on: { input: () => this.onInput(), keydown: (event) => this.onKey(event) },
     });
     const button = (label: string, className: string, click: () => void) =>

@@ -221,6 +221,7 @@ test('words that were typed into an edit wait in the composer after another prom
   turn(a, 'three');
   expect(composer.value).toBe('');
   await hub.messageEditor.requestEdit(0);
+  expect(box().ariaDescription).toMatch(/Cancel/);
   box().value = 'one, in red';
   type('four');
   expect([prompts(a), composer.value]).toEqual([['one', 'four'], 'one, in red']);

@@ -44,7 +44,7 @@ function isSameText(one: string, other: string): boolean {
   return text === otherText;
 }
 
-/** Whether an open edit is in the way of a turn. Only what the user writes may end one, and what is typed there with it. */
+/** Whether an open edit is in the way of a turn. Only what the user writes may end one. */
 export function refuseWhileEditing(hub: Hub, chat: Chat): boolean {
   if (!hub.messageEditor.isEditing(chat)) return false;
   hub.modals.showAppAlertModal('Notice', 'Save or cancel the message that you are editing first.');
