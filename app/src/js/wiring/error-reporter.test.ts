@@ -49,6 +49,6 @@ test('a failing report is not reported', async () => {
   vi.stubGlobal('shellBridge', { logRendererDiagnostic });
   installGlobalRendererDiagnostics();
   page.dispatchEvent(Object.assign(new Event('error'), { message: 'first' }));
-  await new Promise((resolve) => setTimeout(resolve, 10));
+  await new Promise((resolve) => setTimeout(resolve));
   expect(logRendererDiagnostic).toHaveBeenCalledWith(expect.objectContaining({ message: 'first' }));
 });

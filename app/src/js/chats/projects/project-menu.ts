@@ -5,7 +5,8 @@ import { el } from '../../ui/dom.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { isComposing } from '../../ui/keys.ts';
 
-const MENU_GAP_PX = 4;
+/** Between the menu and its anchor, and the edges of the window. */
+export const MENU_GAP_PX = 4;
 
 interface MenuEntry {
   action: string;

@@ -5,7 +5,7 @@ import { isComposing } from '../../ui/keys.ts';
 import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
 import { keepComposerKeyboard } from '../navigation/composer-keyboard.ts';
 import { moveProject } from './project-list.ts';
-import { showProjectMenu } from './project-menu.ts';
+import { MENU_GAP_PX, showProjectMenu } from './project-menu.ts';
 
 export interface TreeActions {
   togglePin: (chatId: string) => void;
@@ -162,8 +162,8 @@ export class TreeInput {
     const header = closestToTarget(event, '.project-header');
     if (!header || closestToTarget(event, 'input')) return;
     event.preventDefault();
-    // The menu stands 4 px below its anchor.
-    showProjectMenu(this.hub, folderOf(header), { left: event.clientX, bottom: event.clientY - 4 });
+    const bottom = event.clientY - MENU_GAP_PX;
+    showProjectMenu(this.hub, folderOf(header), { left: event.clientX, bottom });
   }
 
   private handleListDblClick(event: MouseEvent): void {
