@@ -92,6 +92,20 @@ test('the work of a very long turn is folded at once, and whole when it is opene
   expect(page.all('.turn-work .status-command')[69]?.getBoundingClientRect().height).toBeGreaterThan(0);
 });
 
+test.each([
+  ['slides shut below the eyes of the reader', 'Done', 1],
+  ['is folded at once above a long answer, where nobody sees it', 'Done\n\n'.repeat(40), 0],
+])('the work of a turn %s', async (_, answer, sliding) => {
+  page.startTurn(page.a);
+  page.hub.messageRenderer.render();
+  hint('Running Studio command', '', 'print(1)');
+  say(answer);
+  await frames();
+  page.receive(page.a, 'done');
+  expect(page.all('.turn-work.expanded')).toHaveLength(sliding);
+  expect(page.all('.turn-work .status-command')).toHaveLength(1);
+});
+
 test('whoever reads the work of a turn when it ends goes on reading there', async () => {
   page.startTurn(page.a);
   page.hub.messageRenderer.render();
