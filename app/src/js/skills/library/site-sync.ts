@@ -16,7 +16,8 @@ const MOST_SENT = 8;
 /** Makes one write of a burst of changes. */
 const WRITE_DELAY_MS = 800;
 
-const BEFORE_ALL_COPIES = new Date(0).toISOString();
+/** Older than every copy, so it replaces none that holds anything. */
+const FIRST_TRY: SkillsDocument = { updated_at: new Date(0).toISOString(), skills: [], project_disabled: {} };
 
 const TOO_LARGE = `Your skills are over ${formatBytes(LIMITS.totalMax)}; delete one to sync again.`;
 const NOT_TAKEN = "Your account did not take this device's skills.";
@@ -131,8 +132,10 @@ export class SiteSync {
 
   private async write(isStale: IsStale, hasSeenCopy: boolean): Promise<void> {
     const { doc: own, atSite, sent } = this.library.mirror();
-    // A broken edge denies a copy that is there. Under the date of the known one, this document replaces no newer one.
-    const doc = hasSeenCopy ? own : { ...own, updated_at: atSite?.updated_at || BEFORE_ALL_COPIES };
+    // A broken edge denies a copy that is there. Under the date of the known one, this document replaces no newer one. Who
+    // knows of none tries with an empty one: another device's first try can then cost nobody a skill.
+    const known = atSite?.updated_at ? { ...own, updated_at: atSite.updated_at } : FIRST_TRY;
+    const doc = hasSeenCopy ? own : known;
     const body = JSON.stringify(doc);
     if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
     // The site may take the document although its answer gets lost.

@@ -7,7 +7,8 @@ import { testSkill } from '../testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from '../testing/test-library.ts';
 import { textIdOf } from './outline.ts';
 
-const STORIES = 60;
+/** In the last one a site that denies its copy gets two first uploads. */
+const STORIES = [...Array(60).keys(), 649];
 const STEPS = 24;
 const NAMES = ['a', 'b', 'c', 'd'];
 
@@ -121,7 +122,7 @@ class Story {
 
 test('no skill is lost without being set aside, and a deleted one that has not changed stays deleted', async () => {
   const complaints: string[] = [];
-  for (let number = 0; number < STORIES; number += 1) {
+  for (const number of STORIES) {
     const story = new Story(number);
     await story.run();
     const faults = story.faults();
