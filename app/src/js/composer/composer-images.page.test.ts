@@ -7,7 +7,8 @@ let hub: TestHub;
 let alert: string[];
 
 beforeEach(() => {
-  document.body.append(el('div', { id: 'composer-image-previews' }), el('textarea', { id: 'input-message' }));
+  const ids = ['composer-image-previews', 'chat-announcements'] as const;
+  document.body.append(...ids.map((id) => el('div', { id })), el('textarea', { id: 'input-message' }));
   hub = createTestHub({ chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })] });
   alert = [];
   hub.showAppAlertModal = (_title, message) => void alert.push(message);
@@ -31,6 +32,7 @@ test('pictures stay with their chat, at most four, also when two batches meet', 
   hub.renderComposerImagePreview();
   expect(names()).toEqual([1, 2, 3, 4].map((number) => `Attached image ${number}`));
   expect(hub.getComposerImages('a')[0]).toEqual({ mime_type: 'image/png', data: 'AAAA' });
+  expect(document.getElementById('chat-announcements')?.lastChild?.textContent).toBe('4 images attached');
   await hub.addComposerImageFiles([file()]);
   expect(alert).toEqual(['You can attach up to 4 images per prompt.']);
 

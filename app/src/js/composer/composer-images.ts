@@ -5,7 +5,9 @@ import { errorMessageOr } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import { isOnScreen } from '../core/on-screen.ts';
 import type { ImageAttachment } from '../core/records.ts';
+import { counted } from '../core/text.ts';
 import { findById } from '../ui/dom.ts';
+import { speak } from '../ui/speak.ts';
 import { imagesFromClipboard, MAX_COMPOSER_IMAGES, readComposerImageFile } from './image-files.ts';
 import { drawImageStrip } from './image-strip.ts';
 
@@ -53,7 +55,9 @@ export const composerImages: ComposerImageOperations & ThisType<Hub> = {
     }
     // Another batch of images may have come in meanwhile.
     const images = [...this.getComposerImages(chatId), ...added].slice(0, MAX_COMPOSER_IMAGES);
-    if (added.length > 0 && this.store.getChatById(chatId)) setComposerImages(this, chatId, images);
+    if (added.length === 0 || !this.store.getChatById(chatId)) return;
+    setComposerImages(this, chatId, images);
+    speak(`${counted(images.length, 'image', 'images')} attached`);
   },
   async handleComposerFileSelection({ target }) {
     if (!(target instanceof HTMLInputElement) || !target.files?.length) return;
