@@ -90,7 +90,7 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   hub.messageRenderer.updateChatWelcome(!timeline.some(isContent));
   logPlaytests(timeline);
   if (options.scrollToBottom !== false) window.leaveOldestBehind(timeline);
-  const start = window.open(chat.id, timeline.length, options.resetChunk ?? false);
+  const start = window.open(chat.id, timeline, options.resetChunk ?? false);
   const drawing = new Drawing(hub, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createChunkLoaderElement());
   // Older items change nothing of the whole turns below them, however many of those have been loaded.

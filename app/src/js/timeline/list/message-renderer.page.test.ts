@@ -469,12 +469,36 @@ function fill(count: number): void {
   });
 }
 
-test('a long chat opens at its end and brings in older messages without moving what is read', async () => {
+const isAtEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 1;
+
+/** Until its newest 20 messages are there. */
+async function openLongChat(): Promise<void> {
   fill(300);
   hub.renderMessages();
+  await vi.waitFor(() => expect(list.querySelector('.user')).toHaveProperty('dataset.messageIndex', '140'));
   await frames();
+}
+
+test('a chat opens with the turns that fill the view, and those above them move nothing in it', async () => {
+  fill(300);
+  hub.renderMessages();
+  const last = list.lastElementChild;
+  const top = last?.getBoundingClientRect().top;
+  const drawn = list.querySelectorAll('.user').length;
+  expect(drawn).toBeLessThan(10);
+  expect(list.querySelector('.user')?.getBoundingClientRect().top).toBeLessThan(0);
+  while (list.querySelectorAll('.user').length === drawn) await frames(1);
+  expect(list.querySelectorAll('.user')).toHaveLength(10);
+  expect(list.lastElementChild).toBe(last);
+  expect(last?.getBoundingClientRect().top).toBe(top);
+  expect(isAtEnd()).toBe(true);
+  await frames();
+});
+
+test('a long chat opens at its end and brings in older messages without moving what is read', async () => {
+  await openLongChat();
   expect(list.firstElementChild?.textContent).toBe('Scroll up to load earlier messages');
-  expect(list.querySelector('.user')).toHaveProperty('dataset.messageIndex', '140');
+  expect(list.querySelectorAll('.user')).toHaveLength(10);
   expect(scroller.scrollTop + scroller.clientHeight).toBeCloseTo(scroller.scrollHeight, 0);
   scroller.style.height = '300px';
   await frames(3);
@@ -524,9 +548,7 @@ test('of a long reply the end is laid out first, and what follows above it moves
 });
 
 test('older items come in slices, those next to the reader first', async () => {
-  fill(300);
-  hub.renderMessages();
-  await frames();
+  await openLongChat();
   const drawings = vi.spyOn(hub.messageRenderer, 'render');
   const first = () => list.children[1]?.textContent;
   list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();

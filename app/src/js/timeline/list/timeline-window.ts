@@ -7,11 +7,13 @@ import type { Hub } from '../../core/hub.ts';
 import type { TimelineItem } from '../../core/records.ts';
 import { afterPaint } from '../../ui/after-paint.ts';
 import {
+  changeAboveEnd,
   getChatMessagesScroller,
   isChatScrollPinnedToBottom,
   scrollChatMessagesToEnd,
 } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
+import { opensTurn } from '../turns/turns.ts';
 import {
   TIMELINE_INITIAL_CHUNK_SIZE,
   TIMELINE_LIVE_MOUNTED_CAP,
@@ -26,6 +28,28 @@ import { messageList } from './message-list.ts';
 export function getTimelineStartIndex(stored: number | undefined, length: number): number {
   const fits = stored !== undefined && Number.isInteger(stored) && stored >= 0 && stored <= length;
   return fits ? stored : Math.max(0, length - TIMELINE_INITIAL_CHUNK_SIZE);
+}
+
+/** With one line of text, and the room between it and the next. */
+const LEAST_HEIGHT_PX = { prompt: 105, answer: 60 } as const;
+
+/** Where the newest turns begin that fill a view of this height for certain; the earliest index when it takes them all. */
+export function findViewStart(
+  timeline: readonly TimelineItem[],
+  earliest: number,
+  viewHeight: number,
+): number {
+  let room = viewHeight;
+  let isAnswered = false;
+  for (let index = timeline.length - 1; index > earliest; index -= 1) {
+    const item = timeline[index];
+    if (item?.type === 'assistant' || item?.type === 'emit') isAnswered = true;
+    if (!item || !opensTurn(item)) continue;
+    room -= LEAST_HEIGHT_PX.prompt + (isAnswered ? LEAST_HEIGHT_PX.answer : 0);
+    if (room <= 0) return index;
+    isAnswered = false;
+  }
+  return earliest;
 }
 
 export class TimelineWindow {
@@ -45,9 +69,10 @@ export class TimelineWindow {
 
   /**
    * Opens the window for a full render. A chat that wasn't on screen before begins with its newest items, and so does
-   * one that has grown unseen.
+   * one that has grown unseen. Those above its first view follow after that is on screen.
    */
-  open(chatId: string, length: number, reset: boolean): number {
+  open(chatId: string, timeline: readonly TimelineItem[], reset: boolean): number {
+    const { length } = timeline;
     const isOther = chatId !== this.lastRenderedChatId;
     const hasGrown = length - this.drawnLength > TIMELINE_LIVE_MOUNTED_CAP;
     this.lastRenderedChatId = chatId;
@@ -56,8 +81,10 @@ export class TimelineWindow {
       isOther || hasGrown || reset ? undefined : this.timelineStartByChat.get(chatId),
       length,
     );
-    this.timelineStartByChat.set(chatId, start);
-    return start;
+    const shownFrom = isOther ? findViewStart(timeline, start, window.innerHeight) : start;
+    this.timelineStartByChat.set(chatId, shownFrom);
+    if (shownFrom > start) this.loadRest(start);
+    return shownFrom;
   }
 
   /** Null when the list shows another chat. */
@@ -186,13 +213,18 @@ export class TimelineWindow {
     const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
     const start = Math.max(chunkStart, this.start - TIMELINE_LOAD_SLICE_SIZE);
     this.timelineStartByChat.set(chat.id, start);
-    this.isLoading = start > chunkStart;
     this.hub.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });
-    if (!this.isLoading) return;
+    if (start > chunkStart) this.loadRest(chunkStart);
+  }
+
+  private loadRest(chunkStart: number): void {
+    const { start } = this;
+    const chatId = this.hub.store.get('activeChatId');
+    this.isLoading = true;
     afterPaint(() => {
       this.isLoading = false;
-      const isCurrent = this.hub.store.get('activeChatId') === chat.id && this.start === start;
-      if (isCurrent) this.loadSlice(chunkStart);
+      const isCurrent = this.hub.store.get('activeChatId') === chatId && this.start === start;
+      if (isCurrent) changeAboveEnd(() => this.loadSlice(chunkStart));
       else this.scheduleFillViewport();
     });
   }
