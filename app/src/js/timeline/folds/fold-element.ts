@@ -1,17 +1,23 @@
+import { afterPaint } from '../../ui/after-paint.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { type TurnFold, turnWorkLabel } from './fold-plan.ts';
 
 /** More than this is gone in a blink: laying it all out once more would only hold up the answer. */
 const MOST_ITEMS_SEEN_FOLDING = 60;
+/** More than a view holds. */
+const PIECES_IN_SLICE = 60;
 
 /** What the user opened stays open through every redraw, until the page is loaded again. */
 const openedFolds = new Set<string>();
 
-/** Draws the folded work of each fold that hasn't been open yet: a long chat has thousands of steps, and few are looked at. */
-const drawWork = new WeakMap<HTMLElement, () => void>();
+/** Adds a part of the folded work to the fold's body. */
+export type DrawWork = (body: HTMLElement) => void;
 
-export function createTurnWorkElement(turn: TurnFold, draw: (body: HTMLElement) => void): HTMLElement {
+/** What each fold doesn't show yet, in order: a long chat has thousands of steps, and few are looked at. */
+const undrawn = new WeakMap<HTMLElement, readonly DrawWork[]>();
+
+export function createTurnWorkElement(turn: TurnFold, work: readonly DrawWork[]): HTMLElement {
   const isOpen = openedFolds.has(turn.key);
   const body = el('div', { class: 'turn-work-body' });
   const block = el(
@@ -28,7 +34,7 @@ export function createTurnWorkElement(turn: TurnFold, draw: (body: HTMLElement) 
     ),
     el('div', { class: 'turn-work-drawer' }, el('div', { class: 'turn-work-clip' }, body)),
   );
-  drawWork.set(block, () => draw(body));
+  undrawn.set(block, work);
   if (isOpen) ensureWorkIsDrawn(block);
   return block;
 }
@@ -39,8 +45,21 @@ export function keepFoldOpen({ key }: TurnFold): void {
 }
 
 export function ensureWorkIsDrawn(block: HTMLElement): void {
-  drawWork.get(block)?.();
-  drawWork.delete(block);
+  drawWork(block, Number.POSITIVE_INFINITY);
+}
+
+function drawWork(block: HTMLElement, count: number): void {
+  const body = block.querySelector<HTMLElement>('.turn-work-body');
+  const work = undrawn.get(block);
+  if (!body || !work) return;
+  undrawn.set(block, work.slice(count));
+  for (const draw of work.slice(0, count)) draw(body);
+}
+
+/** For a fold that opens below the reader's eyes, where the rest can follow unseen. */
+function drawWorkInSlices(block: HTMLElement): void {
+  drawWork(block, PIECES_IN_SLICE);
+  if (undrawn.get(block)?.length) afterPaint(() => drawWorkInSlices(block));
 }
 
 const isOpenedByUser = (block: HTMLElement) => openedFolds.has(block.dataset.turnKey ?? '');
@@ -65,7 +84,7 @@ function toggle(event: Event): void {
   const header = event.target.closest('.turn-work-header');
   const block = header?.closest<HTMLElement>('.turn-work');
   if (!header || !block) return;
-  ensureWorkIsDrawn(block);
+  drawWorkInSlices(block);
   const key = block.dataset.turnKey ?? '';
   const isOpen = block.classList.toggle('expanded');
   header.setAttribute('aria-expanded', String(isOpen));

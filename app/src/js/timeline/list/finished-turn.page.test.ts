@@ -106,6 +106,19 @@ test.each([
   expect(page.all('.turn-work .status-command')).toHaveLength(1);
 });
 
+test('long work that is drawn only when it is opened shows its beginning at once and then the rest', async () => {
+  const commands = Array.from({ length: 150 }, (_, step) => `print(${step})`);
+  page.startTurn(page.a);
+  for (const command of commands) hint('Running Studio command', '', command);
+  say('Done');
+  page.receive(page.a, 'done');
+  page.hub.messageRenderer.render();
+  page.all('.turn-work-header')[0]?.click();
+  const shown = () => page.all('.turn-work .status-command').map(({ textContent }) => textContent);
+  expect(shown().length).toBeLessThan(commands.length);
+  await expect.poll(shown).toEqual(commands);
+});
+
 test('whoever reads the work of a turn when it ends goes on reading there', async () => {
   page.startTurn(page.a);
   page.hub.messageRenderer.render();

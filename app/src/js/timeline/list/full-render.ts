@@ -149,7 +149,7 @@ function foldDrawnWork(fold: TurnFold, drawn: HTMLElement[], followsEnd: boolean
   if (isInView && !followsEnd) keepFoldOpen(fold);
   const place = el('div');
   first.before(place);
-  const element = createTurnWorkElement(fold, (body) => body.append(...drawn));
+  const element = createTurnWorkElement(fold, [(body) => body.append(...drawn)]);
   place.replaceWith(element);
   // Below a long answer nobody sees the work fold away.
   if (isInView && followsEnd) animateTurnWorkClosing(element);
@@ -326,10 +326,10 @@ class Drawing {
 
   private drawFold(fold: TurnFold): void {
     this.turnIsFolded = true;
-    const drawItems = (body: HTMLElement) => {
-      for (const item of fold.items) drawSafely(item, () => this.drawWork(item, body));
-    };
-    this.list.append(createTurnWorkElement(fold, drawItems));
+    const work = fold.items.map((item) => (body: HTMLElement) => {
+      drawSafely(item, () => this.drawWork(item, body));
+    });
+    this.list.append(createTurnWorkElement(fold, work));
   }
 
   /** What folds once its turn is over: steps, thoughts, cards and the notes between them. */
