@@ -250,6 +250,7 @@ grep one f >> f
 sort < f > f
 cat < f >> f
 while read -r x; do echo "$x" > f; done < f
+{ echo a; mv csv o; } > o
 grep -r x src >> src/main.lua
 sed -i 's/\d013//' dos
 sed -i 's/\o015//' dos

@@ -282,6 +282,7 @@ export class ShellRunner extends FileRequests {
   protected async requestFile(path: string, operation: FileOperation): Promise<unknown> {
     this.checkTimeout();
     if (!READING_OPERATIONS.includes(operation.operation)) await this.checkChange(path);
+    if (operation.operation === 'rename') await this.checkChange(operation.target_path);
     if (operation.operation === 'read_file') this.refuseReplaced(path);
     const { requestId } = this.options;
     const answer = await this.harness.requestFS(requestId, { workdir: this.workdir, path, ...operation });
