@@ -253,6 +253,8 @@ while read -r x; do echo "$x" > f; done < f
 { echo a; mv csv o; } > o
 grep -r x src >> src/main.lua
 sed -i 's/\d013//' dos
+sed -i -E 's/G.*?e/x/' src/keep.lua
+grep -oE '".*?"' src/keep.lua > f
 sed -i 's/\o015//' dos
 tar cf old.tar src; rm -r src
 cmp -s f f || rm f

@@ -5,6 +5,7 @@ import {
   matchAll,
   PatternError,
   type PatternMatch,
+  refuseLazy,
   sedRegexToPattern,
 } from '../patterns/regex.ts';
 import type { SearchCommand, SearchOptions } from './search-options.ts';
@@ -18,7 +19,13 @@ export interface SearchMatcher {
 
 type MatcherOptions = Pick<
   SearchOptions,
-  'extendedRegex' | 'fixedStrings' | 'ignoreCase' | 'wordMatch' | 'lineMatch'
+  | 'extendedRegex'
+  | 'lazyRepetitions'
+  | 'onlyMatching'
+  | 'fixedStrings'
+  | 'ignoreCase'
+  | 'wordMatch'
+  | 'lineMatch'
 >;
 
 /** The matcher of any of the patterns, or a text that says why one of them doesn't compile. Unless `isExact`, a bare
@@ -35,7 +42,10 @@ export function buildSearchMatcher(
   const sourceOf = (pattern: string) => {
     if (options.fixedStrings) return escapePattern(pattern);
     const extended = command === 'rg' || options.extendedRegex;
-    return extended || isExact ? sedRegexToPattern(pattern, extended) : basicSearchToPattern(pattern);
+    if (!extended && !isExact) return basicSearchToPattern(pattern);
+    const source = sedRegexToPattern(pattern, extended);
+    if (isExact && options.onlyMatching && !options.lazyRepetitions) refuseLazy(source);
+    return source;
   };
   try {
     const source = joinSources(listed.map(sourceOf), options);

@@ -11,6 +11,8 @@ export interface SearchOptions {
   fixedStrings: boolean;
   /** Patterns are taken as they stand, without the conversion of grep's basic ones. */
   extendedRegex: boolean;
+  /** `.*?` takes as little as it can, as for rg and `grep -P`. */
+  lazyRepetitions: boolean;
   quiet: boolean;
   invertMatch: boolean;
   filesWithMatches: boolean;
@@ -54,6 +56,7 @@ function defaultOptions(command: SearchCommand): SearchOptions {
     ignoreCase: false,
     fixedStrings: false,
     extendedRegex: command === 'rg',
+    lazyRepetitions: command === 'rg',
     quiet: false,
     invertMatch: false,
     filesWithMatches: false,
@@ -86,7 +89,7 @@ const SHARED_FLAGS: Flags = {
   N: setLineNumbers(false),
   i: { ignoreCase: true },
   E: { extendedRegex: true, fixedStrings: false },
-  P: { extendedRegex: true, fixedStrings: false },
+  P: { extendedRegex: true, fixedStrings: false, lazyRepetitions: true },
   F: { fixedStrings: true },
   q: { quiet: true },
   v: { invertMatch: true },

@@ -177,6 +177,16 @@ export function sedRegexToPattern(pattern: string, extended: boolean): string {
   return swapOperators(source, extended);
 }
 
+/**
+ * To the real tools `.*?` is as greedy as `.*`, so `s/".*?"/x/` would change more than anybody meant. Throws
+ * `PatternError` for a converted pattern that has such a repetition.
+ */
+export function refuseLazy(source: string): void {
+  const tokens = source.match(/\\[\s\S]|\[(?:\\[\s\S]|[^\]\\])*\]|(?:[*+?]|\{\d+(?:,\d*)?\})\?/g) ?? [];
+  const lazy = tokens.find((token) => /^[*+?{]/.test(token));
+  if (lazy) throw new PatternError(`the lazy repetition ${lazy}: not supported`);
+}
+
 const WORD_EDGES: Readonly<Record<string, string>> = { '<': '\\b(?=\\w)', '>': '\\b(?!\\w)' };
 
 /** A basic pattern with its operators bare and what it means literally escaped; an extended one has them so. */

@@ -4,6 +4,7 @@ import {
   compilePattern,
   escapePattern,
   type Pattern,
+  refuseLazy,
   sedRegexToPattern,
 } from '../../patterns/regex.ts';
 
@@ -164,6 +165,7 @@ class ScriptReader {
       withBackslashesInSets(text).replace(/\\\\|(?:\\x[89a-f][\da-f])+/gi, decodeHighBytes),
       extended,
     );
+    refuseLazy(source);
     const compiled = { source, regex: compilePattern(source, { ignoreCase, longest: true }) };
     this.patterns.push(compiled);
     return compiled;
