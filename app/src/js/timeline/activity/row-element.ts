@@ -12,6 +12,7 @@ import { placeStatusElement, refineSearchStepText } from '../folds/search-group.
 import { matchStepGroupKind } from '../folds/step-kinds.ts';
 import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
+import type { Timeline } from '../turns/turns.ts';
 import { syncCommandNode } from './command-chips.ts';
 import { bareLabelNodes, renderScriptsStatus, updateStatusText, updateStatusWithFlip } from './row-text.ts';
 import { describeSettled, stepOf } from './steps.ts';
@@ -24,10 +25,6 @@ type DrawnStatus = Omit<StatusItem, 'id'> & { id?: string };
 const LIVE_ROW = '.message-status.status-active:not(.message-compaction)';
 /** Passing rows go as soon as anything else is told. */
 const PASSING_ROW = '.message-status:is([data-transient], [data-synthetic])';
-
-/** Finds the live row inside a box of steps too. */
-export const findLiveRow = (list: HTMLElement): HTMLElement | null =>
-  list.querySelector<HTMLElement>(LIVE_ROW);
 
 export const createSpinner = (): HTMLElement => el('span', { class: 'status-spinner spin' });
 
@@ -74,9 +71,27 @@ function showSettled(element: HTMLElement, item: DrawnStatus, chat: Chat | null)
   }
 }
 
-/** A headline may begin like a search, but is a thought. */
+/** A headline may begin like a search, but is a thought. A row that is in no timeline goes again, and is no step. */
 export function placeStatusRow(target: HTMLElement, row: HTMLElement, item: DrawnStatus): void {
-  placeStatusElement(target, row, item.thinkingHeadline ? null : matchStepGroupKind(item.text));
+  const isStep = item.id && !item.thinkingHeadline;
+  placeStatusElement(target, row, isStep ? matchStepGroupKind(item.text) : null);
+}
+
+/** Puts the card of a script edit at the end of a container. A row that spins there stays last. */
+export function placeEditCard(container: HTMLElement, card: HTMLElement): void {
+  const last = container.lastElementChild;
+  container.insertBefore(card, last?.matches(LIVE_ROW) ? last : null);
+}
+
+/** A finished row goes back above the cards that came while it was spinning: its step began before them. */
+function returnToItsPlace(row: HTMLElement, item: StatusItem, timeline: Timeline): void {
+  const later = new Set(timeline.slice(timeline.lastIndexOf(item) + 1).map(({ id }) => id));
+  const isLater = (element: Element | null): element is HTMLElement =>
+    element instanceof HTMLElement && later.has(element.dataset.timelineItemId ?? '');
+  let place = row;
+  while (isLater(place.previousElementSibling)) place = place.previousElementSibling;
+  // Unlike a row that is taken out and put in again, one that is moved keeps the keyboard.
+  if (place !== row) row.parentElement?.moveBefore(row, place);
 }
 
 // ---- the rows of the chat on screen, while its turn runs
@@ -115,6 +130,7 @@ export function syncStatusRow(hub: Hub, item: StatusItem, command = ''): void {
   const text = row.querySelector<HTMLElement>('.status-text');
   if (text) showSettled(text, item, chat);
   refineSearchStepText(row);
+  returnToItsPlace(row, item, chat?.timeline ?? []);
 }
 
 export function removeStatusRow(item: StatusItem): void {

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ChatPage } from '../../testing/chat-page.ts';
 import { randomFrom } from '../../testing/random.ts';
+import { DiffPreview } from '../diffs/diff-preview.ts';
 import { setHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 
 let page: ChatPage;
@@ -10,6 +11,7 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.useFakeTimers({ now: 1_000_000 });
   page = new ChatPage();
+  page.hub.diffPreview = new DiffPreview(page.hub);
 });
 
 afterEach(() => {
@@ -23,6 +25,7 @@ type Event =
   | readonly ['hint', label: string, detail?: string, command?: string]
   | readonly ['think', itemId: string, text: string, completed?: boolean]
   | readonly ['output', command: string]
+  | readonly ['edit', path: string]
   | readonly ['say', text: string];
 
 function play(event: Event): void {
@@ -32,14 +35,17 @@ function play(event: Event): void {
   } else if (event[0] === 'think') {
     send('thinking', { content: { item_id: event[1], text: event[2], completed: event[3] } });
   } else if (event[0] === 'output') send('command_output', { command: event[1], output: `${event[1]} said` });
+  else if (event[0] === 'edit') send('script_diff', { path: event[1], editedContent: 'x' });
   else send('agent_text', { content: { text: event[1] } });
 }
 
-/** A line for each row, thought and reply, with the box that it lies in and a mark for each script's icon. */
+/** A line for each row, thought, edit and reply, with the box that it lies in and a mark for each script's icon. */
 function shown(): string[] {
   for (const header of page.all('.collapsed > .thinking-header')) header.click();
   return page
-    .all('.message-status:not([data-synthetic], [data-transient]), .message-thinking, .message-content.md')
+    .all(
+      '.message-status:not([data-synthetic], [data-transient]), .message-thinking, .inline-diff-filename, .message-content.md',
+    )
     .map((row) => {
       const box = row.closest<HTMLElement>('[data-group-kind]')?.dataset.groupKind;
       const parts = row.querySelectorAll('.status-text, .status-command, pre, .thinking-part');
@@ -93,6 +99,23 @@ test.each<[name: string, events: Event[], steps: string[]]>([
     ],
     ['Searched pads', 'Checking the pads'],
   ],
+  [
+    'a lookup that names nothing after one that does',
+    [
+      ['hint', 'Searching', 'pads'],
+      ['hint', 'Reading files'],
+    ],
+    ['Searched pads'],
+  ],
+  [
+    'an edit that lands while its step still runs',
+    [
+      ['hint', 'Editing', 'game.A'],
+      ['edit', 'game.A'],
+      ['hint', 'Running', 'tests'],
+    ],
+    ['Edited game.A', 'game.A', 'Ran tests'],
+  ],
   ['a headline that reads like a vague step', [['think', 'r', '**Reading files**']], ['Reading files']],
   [
     'a headline that is completed after the next step began',
@@ -130,6 +153,60 @@ test.each<[name: string, events: Event[], steps: string[]]>([
     redrawn: expected,
     unseen: expected,
   });
+});
+
+test.each<[end: 'stopped' | 'cut off', events: Event[], steps: string[]]>([
+  [
+    'stopped',
+    [
+      ['hint', 'Editing', 'game.A'],
+      ['edit', 'game.A'],
+    ],
+    ['Edited game.A', 'game.A'],
+  ],
+  [
+    'cut off',
+    [
+      ['hint', 'Searching', 'pads'],
+      ['hint', 'Reading L1-9', 'game.A'],
+    ],
+    ['[search] Searched pads', '[search] Interrupted: Reading L1-9 game.A'],
+  ],
+  [
+    'cut off',
+    [
+      ['hint', 'Importing animation', 'walk'],
+      ['hint', 'Running Python', '', 'cube()'],
+    ],
+    ['[blender] Imported animation walk', '[blender] Interrupted: Running Python cube()'],
+  ],
+])('a turn that is %s in the middle of %j', (end, events, steps) => {
+  page.startTurn(page.a);
+  page.show(page.a);
+  for (const event of events) play(event);
+  if (end === 'stopped') page.receive(page.a, 'stopped');
+  else page.hub.messageSender.abandonTurn(page.a.id, 'disconnected');
+  const icons = () => page.all('.search-step-icon').map(({ innerHTML }) => innerHTML);
+  const live = { steps: shown(), icons: icons() };
+  expect(live.steps).toEqual(steps);
+  page.show(page.a);
+  expect({ steps: shown(), icons: icons() }).toEqual(live);
+});
+
+test('the step that runs stands below the edits that it has made, and keeps the keyboard when it is over', () => {
+  page.startTurn(page.a);
+  play(['hint', 'Running Studio command', '', 'print(1)']);
+  play(['edit', 'game.A']);
+  play(['edit', 'game.B']);
+  const running = ['game.A', 'game.B', 'Running Studio command print(1)'];
+  expect(shown()).toEqual(running);
+  page.show(page.a);
+  expect(shown()).toEqual(running);
+  const command = page.all('.status-command')[0];
+  command?.focus();
+  play(['say', 'Done']);
+  expect(shown()).toEqual(['Ran Studio command print(1)', 'game.A', 'game.B', 'Done']);
+  expect(document.activeElement).toBe(command);
 });
 
 /** As the next start reads it from its file. */

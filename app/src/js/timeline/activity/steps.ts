@@ -1,7 +1,7 @@
 /** What an activity item stands for while its step runs, and how it reads once that is over. */
 import type { StatusItem } from '../../core/records.ts';
 import { formatDuration, toPastTense } from '../../core/text.ts';
-import { matchStepGroupKind } from '../folds/step-kinds.ts';
+import { CUT_OFF_PREFIX, matchStepGroupKind } from '../folds/step-kinds.ts';
 import { itemsOfRunningTurn, type Timeline } from '../turns/turns.ts';
 import { capCommandText } from './command-text.ts';
 import { collapseMultilineDetail, joinStatusText } from './wording.ts';
@@ -90,5 +90,5 @@ export function describeSettled(item: StatusItem, endedAt: number | null): strin
 export function describeCutOffStep(item: StatusItem): string | null {
   const { label, detail } = stepOf(item);
   if (item.thinkingHeadline || ['Thinking', 'Stopping'].includes(label)) return null;
-  return `Interrupted: ${joinStatusText(label, collapseMultilineDetail(detail))}`;
+  return `${CUT_OFF_PREFIX}${joinStatusText(label, collapseMultilineDetail(detail))}`;
 }

@@ -13,7 +13,7 @@ import {
 } from '../../models/diff-storage.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
-import { findLiveRow } from '../activity/row-element.ts';
+import { placeEditCard } from '../activity/row-element.ts';
 import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { createDiffCard, readDiffContent, type ScriptRange } from './diff-card.ts';
@@ -100,13 +100,10 @@ export class DiffPreview implements DiffPreviewApi {
     if (entry.localPath) chat.pathMappings[entry.localPath] = scriptPath;
   }
 
-  /** A live activity row stays last, unless it is one of several steps in a box. */
   private showLiveCard(item: DiffItem): void {
     const list = messageList();
     if (!list) return;
-    const card = this.createElement(item, true);
-    const live = findLiveRow(list);
-    list.insertBefore(card, live?.parentElement === list ? live : null);
+    placeEditCard(list, this.createElement(item, true));
     scrollChatMessagesToEnd();
     this.hub.messageRenderer.enforceLiveMountedItemCap();
   }

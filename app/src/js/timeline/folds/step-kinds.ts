@@ -3,6 +3,9 @@
 export type StepGroupKind = 'search' | 'blender';
 export type StepIcon = 'search' | 'folder' | 'file-text' | 'terminal' | 'image' | 'box';
 
+/** What a step that was cut off begins with. */
+export const CUT_OFF_PREFIX = 'Interrupted: ';
+
 /** The labels of the helper's hints with their past forms. */
 const SEARCH_LABELS: readonly (readonly [label: string, icon: StepIcon])[] = [
   ['Looking closer at', 'search'],
@@ -37,15 +40,21 @@ export function matchSearchLabel(text: string): string | null {
   return findSearchLabel(text.trim())?.[0] ?? null;
 }
 
+/** A step that was cut off stays with its like. */
+function readStep(text: string): string {
+  const trimmed = text.trim();
+  return trimmed.startsWith(CUT_OFF_PREFIX) ? trimmed.slice(CUT_OFF_PREFIX.length) : trimmed;
+}
+
 /** Blender first: "Checking Blender render" is no search. */
 export function matchStepGroupKind(text: string): StepGroupKind | null {
-  const trimmed = text.trim();
+  const trimmed = readStep(text);
   if (BLENDER_STEP.test(trimmed)) return 'blender';
   return findSearchLabel(trimmed) ? 'search' : null;
 }
 
 export function stepIconOf(kind: StepGroupKind, text: string): StepIcon {
-  const trimmed = text.trim();
+  const trimmed = readStep(text);
   if (kind === 'search') return findSearchLabel(trimmed)?.[1] ?? 'search';
   if (/^(?:Running|Ran) Python\b/.test(trimmed)) return 'terminal';
   return /^Check(?:ing|ed)\b/.test(trimmed) ? 'image' : 'box';

@@ -26,6 +26,7 @@ import { el } from '../../ui/dom.ts';
 import {
   createFallbackProcessingStatusElement,
   createStatusElement,
+  placeEditCard,
   placeStatusRow,
 } from '../activity/row-element.ts';
 import { createRuntimeSetupElement, isRuntimeSetup } from '../activity/runtime-setup.ts';
@@ -358,7 +359,7 @@ class Drawing {
         target.append(createCompactionElement(item, item === this.compaction));
         break;
       case 'diff':
-        target.append(hub.diffPreview.createElement(item, this.expandedDiffs.has(item)));
+        placeEditCard(target, hub.diffPreview.createElement(item, this.expandedDiffs.has(item)));
         break;
       case 'playtest':
         target.append(hub.playtestPanel.createElement(item));
