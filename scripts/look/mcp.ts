@@ -21,7 +21,7 @@ const FIRST_TEST_FAILS: HelperSwitches = {
   ],
 };
 
-/** Each begins with an empty list. */
+/** Each begins with an empty list and no half-written server. */
 const fresh = (show: Show, switches: HelperSwitches = {}) => ({ start: { switches }, show });
 
 export const look: FeatureLook = {
@@ -30,17 +30,17 @@ export const look: FeatureLook = {
       await openMcp(run);
       await run.waitForText('Install', '#mcp-panel');
     },
-    async 'mcp-preset'(run) {
+    'mcp-preset': fresh(async (run) => {
       await openMcp(run);
       await run.click('[data-control="preset:elevenlabs"]');
       await saveEditor(run);
-    },
-    async 'mcp-address'(run) {
+    }),
+    'mcp-address': fresh(async (run) => {
       await openMcp(run);
       await run.click('#mcp-panel [data-control="add"]');
       await run.click('.mcp-editor [aria-pressed="false"]');
       await run.page.type('#mcp-server-url-input', 'https://mcp.figma.com/mcp');
-    },
+    }),
     'mcp-list': fresh(async (run) => {
       await openMcp(run);
       await pasteServers(run, SERVERS);
@@ -62,10 +62,10 @@ export const look: FeatureLook = {
       },
       { older: true },
     ),
-    async 'mcp-paste'(run) {
+    'mcp-paste': fresh(async (run) => {
       await openMcp(run);
       await pasteServers(run, { notion: {} });
-    },
+    }),
     'mcp-edit': fresh(async (run) => {
       await openMcp(run);
       const env = { NOTION_TOKEN: 'ntn_1', NOTION_CERTIFICATE: 'of several\nlines' };
