@@ -30,7 +30,11 @@ const PREPARE = `(() => {
   const receive = (type, fields = {}) =>
     app.messageHandler.handle({ type, session_id: app.activeChat.id, ...fields });
   const painted = ${PAINTED};
-  const settled = async () => { for (let frame = 0; frame < 8; frame++) await painted(); };
+  // What stands in the page has long been saved, as a rule.
+  const settled = async () => {
+    await app.projectManager.syncManager.flushLocalSave();
+    for (let frame = 0; frame < 8; frame++) await painted();
+  };
   const open = async (timeline) => {
     await app.createNewChat();
     const { id } = app.activeChat;

@@ -12,8 +12,8 @@ const LINE = { height: 20, length: 250 } as const;
 
 /** For messages that aren't on the page yet. */
 export function showFromItsEnd(messages: ParentNode): void {
-  // More than can be seen: the chat must not run out of text before its upper edge.
-  let room = 2 * window.innerHeight;
+  // The composer covers some of it, so the chat doesn't run out of text before its upper edge.
+  let room = window.innerHeight;
   const blocks = [...messages.querySelectorAll('.message-content.md > *')].reverse();
   const above = blocks.filter((block) => {
     room -= getLeastHeight(block);
