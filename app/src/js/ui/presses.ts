@@ -16,9 +16,11 @@ const controlOf = (event: MouseEvent) => closestToTarget(event, PRESSABLE);
 function keepFocusOffDisabled(event: PointerEvent): void {
   const { activeElement } = document;
   if (!(activeElement instanceof HTMLElement) || !closestToTarget(event, 'button:disabled')) return;
-  setTimeout(() => {
-    if (document.activeElement === document.body) activeElement.focus({ preventScroll: true });
-  });
+  const press = new AbortController();
+  // At once: the next letter may come before any timer.
+  const takeBack = () => activeElement.focus({ preventScroll: true });
+  activeElement.addEventListener('blur', takeBack, { once: true, signal: press.signal });
+  setTimeout(() => press.abort());
 }
 
 /** Follows the presses on the whole page that no listener before has stopped. */
