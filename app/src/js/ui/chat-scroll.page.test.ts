@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
+  changeAboveEnd,
   isChatScrollPinnedToBottom,
   keepChatAtEnd,
   scrollChatMessagesToEnd,
@@ -93,4 +94,11 @@ test('one forced call among several forces the one write of the frame', async ()
   await nextFrame();
   expect(write).toHaveBeenCalledOnce();
   expect(distance()).toBe(0);
+});
+
+test('who has just scrolled up stays there when something changes above the end', async () => {
+  scroller.scrollTop -= 500;
+  changeAboveEnd(() => addMessage(40));
+  await nextFrame();
+  expect(distance()).toBe(540);
 });

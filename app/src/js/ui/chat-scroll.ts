@@ -42,14 +42,12 @@ function track(scroller: HTMLElement): void {
   measure(scroller);
   if (scrollersWithListener.has(scroller)) return;
   scrollersWithListener.add(scroller);
-  scroller.addEventListener(
-    'scroll',
-    () => {
-      // The event of our own write comes a frame later, when more content may have landed: not the user's doing.
-      if (scroller === trackedScroller && scroller.scrollTop !== measuredPosition) measure(scroller);
-    },
-    { passive: true },
-  );
+  scroller.addEventListener('scroll', () => noticeScrolling(scroller), { passive: true });
+}
+
+/** The event of our own write comes a frame later, when more content may have landed: not the user's doing. */
+function noticeScrolling(scroller: HTMLElement): void {
+  if (scroller === trackedScroller && scroller.scrollTop !== measuredPosition) measure(scroller);
 }
 
 function isPinned(): boolean {
@@ -125,6 +123,8 @@ export function keepChatAtEnd(change: () => void): void {
 /** For a change above the end of the chat: who reads there sees nothing of it. Further up the browser keeps the place. */
 export function changeAboveEnd(change: () => void): void {
   const scroller = getChatMessagesScroller();
+  // The focus may have moved up a moment ago, and the event of its scrolling is still to come.
+  if (scroller) noticeScrolling(scroller);
   if (!scroller || !isPinned()) {
     change();
     return;
