@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { escapeHtml } from './markup.ts';
-import { formatDuration, isTempPath, toPastTense, truncateMiddle } from './text.ts';
+import { formatDuration, isTempPath, lastNameOf, toPastTense, truncateMiddle } from './text.ts';
 
 test.each([
   [undefined, ''],
@@ -19,6 +19,15 @@ test.each([
   [4_500_000, '75m 0s'],
 ])('%i ms lasts %s', (milliseconds, expected) => {
   expect(formatDuration(milliseconds)).toBe(expected);
+});
+
+test.each([
+  ['C:\\Games\\Obby\\', 'Obby'],
+  ['/home/ann/obby/a.png', 'a.png'],
+  ['/', '/'],
+  ['', ''],
+])('of %j the last name is %j', (path, name) => {
+  expect(lastNameOf(path)).toBe(name);
 });
 
 test('a long text loses its middle', () => {

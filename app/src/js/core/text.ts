@@ -18,6 +18,11 @@ export function describeImageOnlyPrompt(count: number): string {
   return count === 1 ? '[Image attached]' : `[${count} images attached]`;
 }
 
+/** "Obby" for C:\\Games\\Obby\\, of whatever system the path is. */
+export function lastNameOf(path: string): string {
+  return path.split(/[/\\]/).findLast(Boolean) ?? path;
+}
+
 /** Keeps both ends, which tell paths apart. */
 export function truncateMiddle(text: string, maxLength = 40): string {
   if (!text || text.length <= maxLength) return text;

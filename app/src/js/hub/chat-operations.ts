@@ -3,6 +3,7 @@ import type { ChatOperations } from '../core/contracts/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { findProjectByChatId } from '../core/project-of-chat.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
+import { lastNameOf } from '../core/text.ts';
 import { afterPaint } from '../ui/after-paint.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, findById } from '../ui/dom.ts';
@@ -48,7 +49,7 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     const display = findById('project-dir-display');
     if (display) {
       const folder = this.projectDir ?? '';
-      display.textContent = folder.split(/[/\\]/).at(-1) || folder || 'No project selected';
+      display.textContent = lastNameOf(folder) || 'No project selected';
       display.title = folder;
       display.classList.toggle('no-project', !folder);
     }

@@ -16,8 +16,9 @@ import {
   validateApiKeyAtStartup,
 } from '../setup/sign-in/api-validation.ts';
 import { afterPaint } from '../ui/after-paint.ts';
-import { byId } from '../ui/dom.ts';
+import { byId, setShown } from '../ui/dom.ts';
 import { hideNoticeToast, showNoticeToast } from '../ui/notice-toast.ts';
+import { isShown } from '../ui/screens.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
 import type { LoadOptions } from './account-sync.ts';
 import { AccountsInUse } from './accounts-in-use.ts';
@@ -60,12 +61,12 @@ export class Settings implements SettingsApi {
   // ---- the page
 
   open(): void {
-    if (this.isShown) return;
+    if (isShown(PAGE)) return;
     this.bindOnce();
     this.hub.captureModalFocus(PAGE);
     // Before it shows: afterwards each field that is filled would wait for a layout.
     this.fill();
-    this.setShown(true);
+    this.setOpen(true);
     // A moment later the page has turned to its first section, where the field is.
     queueMicrotask(() => this.keyField.focus());
     afterPaint(() => this.lookAround());
@@ -96,7 +97,7 @@ export class Settings implements SettingsApi {
 
   /** Without Save. */
   close(): void {
-    if (!this.isShown) return;
+    if (!isShown(PAGE)) return;
     this.hide();
     this.nameOpenEditors();
     // A Save that still waits for the key's check ends with this.
@@ -105,14 +106,14 @@ export class Settings implements SettingsApi {
 
   /** For a look at a chat. */
   leave(): void {
-    if (!this.isShown) return;
+    if (!isShown(PAGE)) return;
     this.unsaved.keep();
     this.hide();
   }
 
   private hide(): void {
     this.hub.closeComposerDropdowns();
-    this.setShown(false);
+    this.setOpen(false);
     clearApiKeyValidation('input-api-key', 'api-key-error');
     this.hub.restoreFocusAfterModal(PAGE, '#input-message');
   }
@@ -193,25 +194,21 @@ export class Settings implements SettingsApi {
     void this.mcpServersPanel.open();
   }
 
-  private get isShown(): boolean {
-    return !byId(PAGE).classList.contains('hidden');
-  }
-
   private get keyField(): HTMLInputElement {
     return byId('input-api-key', HTMLInputElement);
   }
 
-  private setShown(isShown: boolean): void {
+  private setOpen(isOpen: boolean): void {
     const { hub } = this;
-    if (isShown ? hub.sidebarCollapsed : this.hasOpenedSidebar) {
-      this.hasOpenedSidebar = isShown;
-      hub.sidebarCollapsed = !isShown;
+    if (isOpen ? hub.sidebarCollapsed : this.hasOpenedSidebar) {
+      this.hasOpenedSidebar = isOpen;
+      hub.sidebarCollapsed = !isOpen;
       hub.sidebar.applySidebarState();
     }
-    byId(PAGE).classList.toggle('hidden', !isShown);
-    document.body.classList.toggle('is-in-settings', isShown);
-    byId('btn-settings').classList.toggle('active', isShown);
-    byId('btn-close-settings').classList.toggle('active', !isShown);
+    setShown(PAGE, isOpen);
+    document.body.classList.toggle('is-in-settings', isOpen);
+    byId('btn-settings').classList.toggle('active', isOpen);
+    byId('btn-close-settings').classList.toggle('active', !isOpen);
   }
 
   private fillAccount(): void {

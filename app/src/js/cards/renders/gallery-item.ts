@@ -3,7 +3,7 @@ import { cutText } from '../../core/cut-text.ts';
 import { isRecord, readList, readNumber, readTrimmedText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { RenderGalleryItem, RenderImage, TimelineItem } from '../../core/records.ts';
-import { counted } from '../../core/text.ts';
+import { counted, lastNameOf } from '../../core/text.ts';
 
 const MAX_IMAGES = 500;
 const NAME_MAX = 120;
@@ -35,7 +35,7 @@ function readSide(value: unknown): number | null {
 }
 
 function nameOfFile(path: string): string {
-  const file = path.split(/[\\/]/).at(-1) ?? '';
+  const file = lastNameOf(path);
   return file.replace(/\.[^.]*$/, '') || file;
 }
 

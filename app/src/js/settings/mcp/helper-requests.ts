@@ -2,7 +2,7 @@
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { errorMessageOr } from '../../core/errors.ts';
 import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
-import { counted } from '../../core/text.ts';
+import { counted, lastNameOf } from '../../core/text.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { OBSIDIAN_VAULTS_PATH } from './mcp-servers-settings.ts';
 
@@ -34,15 +34,13 @@ export function describeStatus(status: TestStatus): string {
   return status.ok ? counted(status.tools.length, 'tool', 'tools') : 'Not working';
 }
 
-export const vaultName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
-
 export async function lookUpVaults(helper: HelperSetup): Promise<VaultLookUp> {
   const reply = await helper.getSetup(OBSIDIAN_VAULTS_PATH).catch(() => null);
   const vaults = readList(reply?.vaults)
     .filter(isRecord)
     .flatMap((vault) => {
       const path = readTrimmedText(vault.path);
-      return path && vault.exists !== false ? [{ name: readText(vault.name) || vaultName(path), path }] : [];
+      return path && vault.exists !== false ? [{ name: readText(vault.name) || lastNameOf(path), path }] : [];
     });
   return { helperSupported: reply?.success === true, installed: reply?.installed === true, vaults };
 }

@@ -1,4 +1,5 @@
 /** The rows of the Obsidian card and of the server card. */
+import { lastNameOf } from '../../core/text.ts';
 import type { McpServer, ObsidianMcpServer } from '../../protocol/frames.ts';
 import { type Child, el } from '../../ui/dom.ts';
 import type { IconName } from '../../ui/icons.ts';
@@ -15,7 +16,7 @@ import {
   rowText,
   tile,
 } from '../../ui/settings-pieces.ts';
-import { describeStatus, type TestStatus, type Vault, vaultName } from './helper-requests.ts';
+import { describeStatus, type TestStatus, type Vault } from './helper-requests.ts';
 import { describeServer } from './parsers.ts';
 import { type CustomServer, MCP_PRESETS } from './presets.ts';
 import type { EditSubject } from './server-draft.ts';
@@ -112,7 +113,7 @@ export function vaultRows(
       'Obsidian',
       [
         status ? statusBadge(status) : badge('Connected', 'ok'),
-        el('span', { class: 'mcp-summary', title: path }, vaultName(path)),
+        el('span', { class: 'mcp-summary', title: path }, lastNameOf(path)),
       ],
       rowSwitch('Obsidian', 'vault-enabled', enabled, (wanted) => actions.update(name, { enabled: wanted })),
       errorBlock(status),

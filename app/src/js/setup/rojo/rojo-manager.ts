@@ -4,6 +4,7 @@ import type { ElementId } from '../../core/element-ids.ts';
 import { errorMessage } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
+import { lastNameOf } from '../../core/text.ts';
 import { byId, findById, setShown } from '../../ui/dom.ts';
 import { hideDialog, showDialog } from '../../ui/modals.ts';
 import { isShown } from '../../ui/screens.ts';
@@ -44,7 +45,7 @@ export class RojoManager implements RojoManagerApi {
     row.title = ROW_TEXTS[state].title;
     byId('btn-rojo-secondary').textContent = ROW_TEXTS[state].secondary;
     const served = (state !== 'idle' && this.servedFolder) || '';
-    byId('btn-rojo-folder').textContent = served.split(/[/\\]/).findLast(Boolean) ?? '';
+    byId('btn-rojo-folder').textContent = lastNameOf(served);
     byId('btn-rojo-folder').title = served;
   }
 
