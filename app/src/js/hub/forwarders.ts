@@ -120,8 +120,8 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   setPlaytestResult(message, chatId = null) {
     this.playtestPanel.setResult(message, chatId);
   },
-  updatePlaytestStatus(text) {
-    this.playtestPanel.updateStatus(text);
+  updatePlaytestStatus(text, chatId = null) {
+    this.playtestPanel.updateStatus(text, chatId);
   },
   addPlaytestScript(scriptId, runContext, code, chatId = null) {
     this.playtestPanel.addScript(scriptId, runContext, code, chatId);

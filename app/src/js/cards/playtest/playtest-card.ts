@@ -8,7 +8,13 @@ import { el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { highlightLua } from '../../ui/lua-highlighter.ts';
 import { createThumbnail, ownClick } from '../../ui/thumbnails.ts';
-import { describeStatus, resultMessagesOf, screenshotsOf, scriptsOf } from './playtest-item.ts';
+import {
+  describeStatus,
+  type RunningCard,
+  resultMessagesOf,
+  screenshotsOf,
+  scriptsOf,
+} from './playtest-item.ts';
 
 /** Colouring more would hold the page. */
 const MAX_HIGHLIGHTED_LENGTH = 50_000;
@@ -18,7 +24,7 @@ const CONTEXTS = {
   client: { label: 'Client', icon: 'monitor' },
 } as const;
 
-export function createPlaytestCard(hub: Hub, item: PlaytestItem, isRunning: boolean): HTMLElement {
+export function createPlaytestCard(hub: Hub, item: PlaytestItem, running: RunningCard | null): HTMLElement {
   const card = el(
     'div',
     { id: item.id, class: 'message assistant card playtest-panel', dataset: { timelineItemId: item.id } },
@@ -46,7 +52,7 @@ export function createPlaytestCard(hub: Hub, item: PlaytestItem, isRunning: bool
     ),
   );
   setCollapsed(card, item.collapsed === true);
-  showState(card, item, isRunning);
+  showState(card, item, running);
   showAdditions(hub, card, item);
   return card;
 }
@@ -66,12 +72,13 @@ export function setStatusLine(card: HTMLElement, text: string): void {
   card.querySelector('.playtest-status-text')?.replaceChildren(text);
 }
 
-export function showState(card: HTMLElement, item: PlaytestItem, isRunning: boolean): void {
+export function showState(card: HTMLElement, item: PlaytestItem, running: RunningCard | null): void {
+  const isRunning = running !== null;
   card.classList.toggle('stopped', !isRunning);
   const spinner = card.querySelector('.card-head > .spin');
   if (!isRunning) spinner?.remove();
   else if (!spinner) card.querySelector('.playtest-badge')?.after(el('span', { class: 'spin' }));
-  setStatusLine(card, describeStatus(item, isRunning));
+  setStatusLine(card, describeStatus(item, running));
   card
     .querySelector('.playtest-waiting')
     ?.replaceChildren(isRunning ? 'Waiting for scripts...' : 'No scripts ran.');

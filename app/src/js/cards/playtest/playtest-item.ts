@@ -98,8 +98,15 @@ export function appendResultMessage(item: PlaytestItem, text: string): void {
   item.finalMessage = message;
 }
 
-export function describeStatus(item: PlaytestItem, isRunning: boolean): string {
-  if (isRunning) return readText(item.statusText) || STATUS_TEXTS.starting;
+export interface RunningCard {
+  id: string;
+  /** What the agent does right now. It is never stored; without it the card tells of its newest script. */
+  step?: string;
+}
+
+/** `running` is null for a card that doesn't run. */
+export function describeStatus(item: PlaytestItem, running: RunningCard | null): string {
+  if (running) return running.step ?? (readText(item.statusText) || STATUS_TEXTS.starting);
   if (item.status !== 'stopped') return STATUS_TEXTS.cutShort;
   return readText(item.statusText) || STATUS_TEXTS.complete;
 }

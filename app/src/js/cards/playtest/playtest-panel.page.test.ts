@@ -117,8 +117,14 @@ test('back in a chat whose playtest runs, nothing but the card goes on spinning'
   page.show(b);
   hint(a, 'Building');
   page.show(a);
+  expect(statusLines()).toEqual(['Building']);
   hint(a, 'Jumping');
+  page.show(a);
   expect([statusLines(), page.texts('.status-active')]).toEqual([['Jumping'], []]);
+  page.show(b);
+  script(a, 's2', 'client');
+  page.show(a);
+  expect(statusLines()).toEqual(['Running client script...']);
   // Steps that the card has shown don't pile up in the chat while it isn't seen.
   expect(a.timeline?.at(-1)).toMatchObject({ type: 'playtest' });
 });

@@ -25,6 +25,7 @@ import {
   findPlaytestOfTurn,
   mergeScreenshots,
   normalizeScreenshots,
+  type RunningCard,
   resultMessagesOf,
   STATUS_TEXTS,
   screenshotsOf,
@@ -33,18 +34,18 @@ import {
 
 export class PlaytestPanel implements PlaytestPanelApi {
   /** The card that spins in each chat. An item can't tell: it stays "active" when its turn or the page ends first. */
-  private readonly runningCardIds: ChatMap<string>;
+  private readonly runningCards: ChatMap<RunningCard>;
   /** Screenshots that came before any script, by script id. The helper uses the same ids in every chat and turn. */
   private readonly pendingScreenshots: ChatMap<Map<string, PlaytestScreenshot[]>>;
 
   constructor(private readonly hub: Hub) {
-    this.runningCardIds = new ChatMap(hub);
+    this.runningCards = new ChatMap(hub);
     this.pendingScreenshots = new ChatMap(hub);
     hub.store.turns.onEnded(({ chatId }) => {
       const item = findPlaytestOfTurn(hub.store.getChatById(chatId)?.timeline ?? []);
       const card = item && this.findCard(chatId, item.id);
-      this.runningCardIds.delete(chatId);
-      if (card) showState(card, item, false);
+      this.runningCards.delete(chatId);
+      if (card) showState(card, item, null);
       this.pendingScreenshots.delete(chatId);
     });
   }
@@ -62,9 +63,9 @@ export class PlaytestPanel implements PlaytestPanelApi {
     item.status = 'stopped';
     item.statusText = STATUS_TEXTS.complete;
     appendResultMessage(item, finalMessage);
-    this.runningCardIds.delete(chat.id);
+    this.runningCards.delete(chat.id);
     if (hub.store.get('activePlaytestChatId') === chat.id) hub.setPlaytestState(false, item.id, chat.id);
-    this.saveAndDraw(chat, item, (card) => showState(card, item, false));
+    this.saveAndDraw(chat, item, (card) => showState(card, item, null));
   }
 
   addScript(
@@ -80,13 +81,14 @@ export class PlaytestPanel implements PlaytestPanelApi {
     }
     const known = findPlaytestOfTurn(chat.timeline ?? []);
     const item =
-      known && (known.status === 'stopped' || this.isRunning(chat.id, known)) ? known : this.start(chat);
+      known && (known.status === 'stopped' || this.runningCard(chat.id, known)) ? known : this.start(chat);
     const timestamp = Date.now();
     const id = scriptId.trim() ? scriptId : `playtest-script-${timestamp}-${randomId(6)}`;
     const screenshots = this.takePending(chat.id, id.trim());
     item.scripts = [...scriptsOf(item), { id, runContext, code, screenshots, timestamp }];
     if (item.status !== 'stopped') item.statusText = STATUS_TEXTS[runContext];
-    this.saveAndDraw(chat, item, (card) => showState(card, item, this.isRunning(chat.id, item)));
+    delete this.runningCards.get(chat.id)?.step;
+    this.saveAndDraw(chat, item, (card) => showState(card, item, this.runningCard(chat.id, item)));
   }
 
   addScriptScreenshots(scriptId: string, screenshots: unknown, chatId: string | null = null): void {
@@ -119,13 +121,17 @@ export class PlaytestPanel implements PlaytestPanelApi {
     this.saveAndDraw(chat, item, (card) => setCollapsed(card, false));
   }
 
-  updateStatus(text: string): void {
-    const card = this.findRunningCard();
+  updateStatus(text: string, chatId: string | null = null): void {
+    const chat = this.chatOf(chatId);
+    const running = chat && this.runningCards.get(chat.id);
+    if (!running) return;
+    running.step = text;
+    const card = this.findCard(chat.id, running.id);
     if (card) setStatusLine(card, text);
   }
 
   isRunningIn(chatId: string): boolean {
-    return this.runningCardIds.has(chatId);
+    return this.runningCards.has(chatId);
   }
 
   isRunningOnScreen(): boolean {
@@ -133,8 +139,8 @@ export class PlaytestPanel implements PlaytestPanelApi {
   }
 
   createElement(item: PlaytestItem): HTMLElement {
-    const chatId = this.hub.store.get('activeChatId');
-    return createPlaytestCard(this.hub, item, chatId !== null && this.isRunning(chatId, item));
+    const chatId = this.hub.store.get('activeChatId') ?? '';
+    return createPlaytestCard(this.hub, item, this.runningCard(chatId, item));
   }
 
   resolvePlaytestTarget(chatId: string | null): PlaytestTarget {
@@ -158,8 +164,10 @@ export class PlaytestPanel implements PlaytestPanelApi {
     return store.getChatById(chatId ?? store.get('activePlaytestChatId') ?? store.get('activeChatId'));
   }
 
-  private isRunning(chatId: string, item: PlaytestItem): boolean {
-    return this.runningCardIds.get(chatId) === item.id;
+  /** Null for a card that doesn't run. */
+  private runningCard(chatId: string, item: PlaytestItem): RunningCard | null {
+    const running = this.runningCards.get(chatId);
+    return running?.id === item.id ? running : null;
   }
 
   /** Takes up the turn's unfinished card, or opens one. */
@@ -175,11 +183,11 @@ export class PlaytestPanel implements PlaytestPanelApi {
     // A frame may still come after its turn was given up; nothing would stop that spinner.
     const isRunning = hub.store.isChatProcessing(chat.id);
     if (isRunning) {
-      this.runningCardIds.set(chat.id, item.id);
+      this.runningCards.set(chat.id, { id: item.id });
       hub.setPlaytestState(true, item.id, chat.id);
     }
     const card = this.findCard(chat.id, item.id);
-    if (card) showState(card, item, isRunning);
+    if (card) showState(card, item, this.runningCard(chat.id, item));
     else if (isShown && (isRunning || chat.timeline?.at(-1) === item))
       appendLive(hub, this.createElement(item));
     return item;
@@ -200,8 +208,8 @@ export class PlaytestPanel implements PlaytestPanelApi {
 
   private findRunningCard(): HTMLElement | null {
     const chatId = this.hub.store.get('activeChatId');
-    const cardId = chatId && this.runningCardIds.get(chatId);
-    return chatId && cardId ? this.findCard(chatId, cardId) : null;
+    const running = chatId && this.runningCards.get(chatId);
+    return chatId && running ? this.findCard(chatId, running.id) : null;
   }
 
   private saveAndDraw(chat: Chat, item: PlaytestItem, drawMore?: (card: HTMLElement) => void): void {

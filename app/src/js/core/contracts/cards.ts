@@ -11,8 +11,8 @@ export interface PlaytestPanelApi {
   show(chatId: string | null): void;
   hide(finalMessage?: string, chatId?: string | null): void;
   setResult(message: string, chatId?: string | null): void;
-  /** Changes the status of the card that runs on screen; never stored. */
-  updateStatus(text: string): void;
+  /** Tells on the running card what the agent does; never stored. */
+  updateStatus(text: string, chatId?: string | null): void;
   /** Whether a playtest of the chat runs: its card shows what the chat's turn is doing, and no activity rows begin. */
   isRunningIn(chatId: string): boolean;
   /** Whether a card of the chat on screen shows what its turn is doing, in place of activity rows. */

@@ -144,7 +144,7 @@ export class ActivityRows {
     const { hub } = this;
     if (hub.playtestPanel.isRunningIn(chat.id)) {
       this.finish(chat.id);
-      this.draw(chat, () => hub.updatePlaytestStatus(text));
+      hub.updatePlaytestStatus(text, chat.id);
       return true;
     }
     if (hub.isPlaytestActive() && hub.store.get('activePlaytestChatId') === chat.id) {

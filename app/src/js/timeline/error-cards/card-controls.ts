@@ -7,7 +7,7 @@ export function createCardButton(classes: string, label: string, click: () => un
   return el('button', { class: `btn ${classes}`, type: 'button', on: { click } }, label);
 }
 
-export function createActionRow(...buttons: (HTMLButtonElement | false)[]): HTMLElement {
+export function createActionRow(...buttons: HTMLButtonElement[]): HTMLElement {
   return el('div', { class: 'error-actions' }, buttons);
 }
 

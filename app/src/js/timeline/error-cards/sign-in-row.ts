@@ -9,6 +9,7 @@ import {
   signInProviderOfModel,
 } from '../../models/sign-in-provider.ts';
 import { type Child, el } from '../../ui/dom.ts';
+import { messageList } from '../list/message-list.ts';
 import {
   createActionRow,
   createCardButton,
@@ -39,21 +40,32 @@ function inferReturnToLoginProvider(hub: Hub, explicit: unknown): SignInProvider
 }
 
 export function createSignInControls(hub: Hub, provider: unknown): HTMLElement[] {
-  const useCredits =
-    !accountOnScreen(hub).choices?.useQuorvexCredits &&
-    asRetryButton(
-      createCardButton('use-credits-btn', 'Use Quorvex Credits instead', () =>
-        hub.switchToQuorvexCreditsAndRetry(),
-      ),
-    );
+  const useCredits = asRetryButton(
+    createCardButton('use-credits-btn', 'Use Quorvex Credits instead', () =>
+      hub.switchToQuorvexCreditsAndRetry(),
+    ),
+  );
+  showForRoute(hub, useCredits);
   return inferReturnToLoginProvider(hub, provider) === 'claude'
     ? createClaudeControls(hub, useCredits)
     : createCodexControls(hub, useCredits);
 }
 
+/** Credits are a way out only for who pays with a subscription. */
+function showForRoute(hub: Hub, useCredits: Element): void {
+  useCredits.classList.toggle('hidden', accountOnScreen(hub).choices?.useQuorvexCredits === true);
+}
+
+/** The route may be switched anywhere, not only in the card. */
+export function followRoute(hub: Hub): void {
+  hub.store.subscribe('modelSelection', () => {
+    for (const button of messageList()?.querySelectorAll('.use-credits-btn') ?? []) showForRoute(hub, button);
+  });
+}
+
 const createExpiryMessage = (...text: Child[]) => el('div', { class: 'error-expiry' }, text);
 
-function createClaudeControls(hub: Hub, useCredits: HTMLButtonElement | false): HTMLElement[] {
+function createClaudeControls(hub: Hub, useCredits: HTMLButtonElement): HTMLElement[] {
   const signIn = () => hub.returnToLoginScreen('claude', { forceProviderAuth: true, openLogin: true });
   return [
     createExpiryMessage(
@@ -74,7 +86,7 @@ interface CodexControls {
   status: HTMLElement;
 }
 
-function createCodexControls(hub: Hub, useCredits: HTMLButtonElement | false): HTMLElement[] {
+function createCodexControls(hub: Hub, useCredits: HTMLButtonElement): HTMLElement[] {
   const controls: CodexControls = {
     signIn: createCardButton('primary sign-in-btn', CODEX_REAUTH_BUTTON_LABEL, () =>
       startCodexLoginFromChatCta(hub, controls),

@@ -675,6 +675,21 @@ test('an error shows its text as text, and only links to a status page that we k
   expect(document.getElementById('chat-welcome')?.className).toBe('fade-out');
 });
 
+test.each(['claude', 'codex'] as const)(
+  'an expired %s login offers credits only while they are off',
+  (ctaProvider) => {
+    const offers = () => list.querySelectorAll('.use-credits-btn:not(.hidden)').length;
+    hub.addErrorMessageToChat('Expired', chat, true, { cta: 'return_to_login_screen', ctaProvider });
+    expect(offers()).toBe(1);
+    hub.useQuorvexCredits = true;
+    expect(offers()).toBe(0);
+    hub.renderMessages();
+    expect(offers()).toBe(0);
+    hub.useQuorvexCredits = false;
+    expect(offers()).toBe(1);
+  },
+);
+
 test.each([
   ['elements', '<img src=x onerror="globalThis.ran = 1"><script>globalThis.ran = 1</script><b>text</b>'],
   ['attributes', `x" onmouseover="globalThis.ran = 1" '><svg onload="globalThis.ran = 1">`],

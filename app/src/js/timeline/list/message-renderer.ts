@@ -24,6 +24,7 @@ import { createFallbackProcessingStatusElement } from '../activity/row-element.t
 import { refreshClaudeFreshSessionButtons } from '../error-cards/card-actions.ts';
 import { addErrorMessageToChat } from '../error-cards/error-card.ts';
 import { retireRetryButtons } from '../error-cards/retry-button.ts';
+import { followRoute } from '../error-cards/sign-in-row.ts';
 import { installTurnWorkToggle } from '../folds/turn-work.ts';
 import * as compaction from '../reasoning/compaction.ts';
 import * as reasoning from '../reasoning/reasoning.ts';
@@ -52,6 +53,7 @@ export class MessageRenderer implements MessageRendererApi {
     this.lastTurnEnds = new ChatMap(hub);
     hub.store.turns.onEnded(({ chatId }) => this.lastTurnEnds.set(chatId, Date.now()));
     hub.store.subscribe('processingChatIds', () => retireRetryButtons(hub));
+    followRoute(hub);
     installTurnWorkToggle();
     installThinkingToggle(hub);
     speakTurnEnds(hub);
