@@ -239,9 +239,9 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
     if (!this.isUseQuorvexCreditsEnabled()) this.setUseQuorvexCredits(true);
     return this.resendLastUserTurn(chat);
   },
-  saveChats() {
-    const chat = this.activeChat;
-    if (chat) chat.updatedAt = Date.now();
+  saveChat(chat) {
+    chat.updatedAt = Date.now();
+    this.projectManager.markChatDirty(chat.id);
     this.saveProjects();
   },
   getLocalServerBaseUrl() {

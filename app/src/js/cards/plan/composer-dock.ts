@@ -7,7 +7,6 @@ import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { Chat, PlanQuestion, PlanReviewItem } from '../../core/records.ts';
 import { byId, el, findById } from '../../ui/dom.ts';
-import { saveChat } from './decisions.ts';
 import { renderPlanExecutionPrompt } from './plan-review.ts';
 import { endPlanning, ensureChatPlanState, findPending, isPlanningUnderWay } from './plan-state.ts';
 import { createWizardActions } from './question-wizard.ts';
@@ -82,7 +81,7 @@ export class ComposerDock {
     const isUnderWay = chat !== null && isPlanningUnderWay(chat, hub.isChatProcessing(chat.id));
     if (chat && ensureChatPlanState(chat).active && !isUnderWay) {
       endPlanning(chat);
-      saveChat(hub, chat);
+      hub.saveChat(chat);
     }
     syncPlanStatusPill(area, isUnderWay);
     this.renderStableComposerPanel(

@@ -12,13 +12,8 @@ import { PHASE, setPlanning } from './plan-state.ts';
 
 const ALLOWED = 'Planning approved. Research and plan before you make changes.';
 
-export function saveChat(hub: Hub, chat: Chat): void {
-  hub.projectManager.markChatDirty(chat.id);
-  hub.saveChats();
-}
-
 export function persistChatMutation(hub: Hub, chat: Chat, redraw?: RenderOptions): void {
-  saveChat(hub, chat);
+  hub.saveChat(chat);
   if (isOnScreen(hub, chat.id)) hub.messageRenderer.render(redraw);
 }
 

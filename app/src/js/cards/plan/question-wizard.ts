@@ -2,7 +2,7 @@
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { AskQuestionItem, Chat, PlanQuestion } from '../../core/records.ts';
-import { persistChatMutation, saveChat, sendToServer } from './decisions.ts';
+import { persistChatMutation, sendToServer } from './decisions.ts';
 import { findPending } from './plan-state.ts';
 import { getDraft, saveWizardAnswer, type WizardState } from './questions.ts';
 import type { WizardActions } from './wizard-panel.ts';
@@ -40,7 +40,7 @@ function syncWizardStateToTimeline(hub: Hub, state: WizardState): void {
   const { questions, currentIndex } = state;
   const draft = Object.fromEntries(structuredClone(state.drafts));
   Object.assign(item, { questions, currentIndex, draft }, copyAnswers(state));
-  saveChat(hub, chat);
+  hub.saveChat(chat);
 }
 
 function submitWizard(hub: Hub, state: WizardState): void {

@@ -80,8 +80,7 @@ function addNote(hub: Hub, ctx: FrameContext, idPrefix: string, subtype: string,
 function appendItem(hub: Hub, chat: Chat, item: ImageItem | RawHtmlItem): void {
   hub.ensureTimelineForChat(chat);
   chat.timeline?.push(item);
-  hub.projectManager.markChatDirty(chat.id);
-  hub.saveChats();
+  hub.saveChat(chat);
 }
 
 export function onPathMapping(hub: Hub, ctx: FrameContext): void {
@@ -92,7 +91,7 @@ export function onPathMapping(hub: Hub, ctx: FrameContext): void {
   chat.pathMappings[localPath] = gamePath;
   chat.scriptTypes[gamePath] = readText(ctx.msg.scriptType);
   console.log('[PATH_MAPPING] Stored:', localPath, gamePath, chat.scriptTypes[gamePath]);
-  hub.saveChats();
+  hub.saveChat(chat);
 }
 
 /** The state of source control, which goes back to the helper with each turn. */
@@ -103,5 +102,5 @@ export function onSourcecontrolState(hub: Hub, ctx: FrameContext): void {
   const { action, mapping } = ctx.msg;
   if (action === 'delete') delete chat.sourcecontrolState[scriptPath];
   else if (isRecord(mapping)) chat.sourcecontrolState[scriptPath] = { ...mapping };
-  hub.saveChats();
+  hub.saveChat(chat);
 }

@@ -138,7 +138,8 @@ export interface HubOperations {
   retryQuorvexCreditsRouteFailure(): boolean;
   retryDegenerationRecovery(): boolean;
   switchToQuorvexCreditsAndRetry(): boolean;
-  saveChats(): void;
+  /** Keeps a chat that has changed, and the time of the change: the lists show the newest first. */
+  saveChat(chat: Chat): void;
   /** The helper's bare HTTP origin; empty when its address is unknown. */
   getLocalServerBaseUrl(): string;
   beginTurnActionCost(chatId: string, useQuorvexCredits: boolean): void;

@@ -68,7 +68,7 @@ export class ActivityRows {
     if (known) {
       Object.assign(known, describeStep(step));
       this.draw(chat, () => syncStatusRow(this.hub, known, command));
-      this.hub.saveChats();
+      this.hub.saveChat(chat);
     } else this.begin(chat, open, describeStep(step), command);
   }
 

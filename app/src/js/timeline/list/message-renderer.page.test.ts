@@ -218,6 +218,21 @@ test('what happens in another chat shows when it is opened', () => {
   ]);
 });
 
+test('work in another chat makes that chat the newest, not the one that is read', () => {
+  hub.startProcessingChat(other.id);
+  const works = [
+    () => hub.statusManager.saveToChat(other.id, 'Editing', 'a'),
+    () => hub.statusManager.saveToChat(other.id, 'Editing', 'a', 'print(1)'),
+    () => hub.addAgentTextMessage('Done.', other),
+  ];
+  for (const work of works) {
+    other.updatedAt = 2;
+    work();
+    expect(other.updatedAt).toBeGreaterThan(2);
+  }
+  expect(chat.updatedAt).toBe(1);
+});
+
 const steps = () => (chat.timeline ?? []).filter((item): item is StatusItem => item.type === 'status');
 
 function open({ id }: Chat): void {

@@ -42,8 +42,7 @@ export function addToTimeline(
     console.log('[TIMELINE] Added playtest to chat:', chat.id, timeline.length);
   }
   if (isOnScreen(hub, chat.id) && isContent(stored)) fadeOutChatWelcome();
-  hub.projectManager.markChatDirty(chat.id);
-  hub.saveChats();
+  hub.saveChat(chat);
   return stored;
 }
 
