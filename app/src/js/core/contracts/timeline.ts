@@ -108,6 +108,8 @@ export interface StatusManagerApi {
   ): boolean;
   finishThinkingHeadline(chatId: string): void;
   settleForNewReasoning(chatId: string, options?: { showThinking?: boolean }): void;
+  /** The running turn of the chat on screen may have nothing to show next: then it says that it works on. */
+  scheduleProcessingFallback(): void;
   attachBlenderPreview(chatId: string, frame: BlenderPreviewFields): void;
   flushBlenderPreview(chatId: string): void;
   applyBlenderImportProgress(chatId: string, progress: BlenderImportProgress): void;

@@ -11,7 +11,13 @@ import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline, ensureTimelineForChat } from '../list/timeline-writer.ts';
 import { itemsOfRunningTurn } from '../turns/turns.ts';
 import { isQuickLookupStatusText, isVagueActivityStatusText } from './activity-kinds.ts';
-import { appendPassingRow, appendStatusRow, removePassingRows, syncStatusRow } from './row-element.ts';
+import {
+  appendPassingRow,
+  appendStatusRow,
+  removePassingRows,
+  replacePassingLookup,
+  syncStatusRow,
+} from './row-element.ts';
 import { isRuntimeSetup } from './runtime-setup.ts';
 import { nextStatusId } from './status-ids.ts';
 import {
@@ -90,9 +96,10 @@ export class ActivityRows {
     if (!chat) return;
     const isLookup = (item: StatusItem) => !item.thinkingHeadline && isQuickLookupStatusText(item.text);
     const lookups = openStepsOfTurn(chat.timeline ?? []).filter(isLookup);
-    if (lookups.length === 0) return;
     this.settle(chat, lookups);
-    if (showThinking) this.show(chatId, 'Thinking', '', '');
+    if (!showThinking) this.draw(chat, removePassingRows);
+    else if (lookups.length > 0) this.show(chatId, 'Thinking', '', '');
+    else this.draw(chat, () => replacePassingLookup(this.hub));
   }
 
   /** A short reasoning summary as the text of the running "Thinking" row. False when there can be none. */

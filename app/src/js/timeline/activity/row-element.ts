@@ -13,6 +13,7 @@ import { matchStepGroupKind } from '../folds/step-kinds.ts';
 import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
 import type { Timeline } from '../turns/turns.ts';
+import { isQuickLookupStatusText } from './activity-kinds.ts';
 import { syncCommandNode } from './command-chips.ts';
 import { bareLabelNodes, renderScriptsStatus, updateStatusText, updateStatusWithFlip } from './row-text.ts';
 import { describeSettled, stepOf } from './steps.ts';
@@ -151,6 +152,14 @@ export function appendPassingRow(hub: Hub, label: string): void {
     timestamp: Date.now(),
   });
   if (row) row.dataset.transient = 'true';
+}
+
+/** A lookup that names nothing is over too when the model thinks again, unseen. */
+export function replacePassingLookup(hub: Hub): void {
+  const rows = [...(messageList()?.querySelectorAll<HTMLElement>(PASSING_ROW) ?? [])];
+  if (!rows.some(({ dataset }) => isQuickLookupStatusText(dataset.label))) return;
+  removePassingRows();
+  appendPassingRow(hub, 'Thinking');
 }
 
 export function createFallbackProcessingStatusElement(hub: Hub, chatId: string): HTMLElement {

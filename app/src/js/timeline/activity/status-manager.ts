@@ -58,6 +58,10 @@ export class StatusManager implements StatusManagerApi {
     this.rows.settleLookups(chatId, showThinking);
   }
 
+  scheduleProcessingFallback(): void {
+    this.fallback.scheduleProcessingFallback();
+  }
+
   noteStreamActivity(chatId: string): void {
     this.fallback.noteStreamActivity(chatId);
   }

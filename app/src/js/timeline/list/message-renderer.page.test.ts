@@ -139,6 +139,27 @@ test('a turn that has gone silent shows that it works on, until its next step', 
   expect(chat.timeline?.at(-1)).toMatchObject({ text: 'Worked for 2s', finalized: true });
 });
 
+test('a silent turn shows that it works on after a thought too, and the next thought takes over', () => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  startTurn('Go');
+  const think = (itemId: string, completed: boolean) => {
+    hub.statusManager.noteStreamActivity(chat.id);
+    const update = { itemId, summaryIndex: 0, text: 'The pads reset.', completed };
+    hub.messageRenderer.upsertThinkingInChat(chat.id, update);
+  };
+  think('r1', false);
+  vi.advanceTimersByTime(12_000);
+  expect(list.querySelector('.status-active')).toBeNull();
+  think('r1', true);
+  vi.advanceTimersByTime(10_000);
+  expect(lines().at(-1)).toBe('Working');
+  think('r2', true);
+  expect(list.querySelector('.status-active')).toBeNull();
+  hub.showStatus('Reading scripts');
+  think('r3', true);
+  expect(list.querySelector('.status-active')).toBeNull();
+});
+
 // With one `li + li` anywhere, the browser styles much of the chat anew whenever its list gains or loses an element.
 test('no style joins two bare tags as siblings', () => {
   const readSelectors = (rule: CSSRule): string[] => {

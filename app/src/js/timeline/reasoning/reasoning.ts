@@ -85,6 +85,7 @@ function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
   const block = findTagged(list, 'data-thinking-id', item.id);
   if (!block) {
     appendLive(hub, createThinkingElement(item, { streaming }));
+    hub.statusManager.scheduleProcessingFallback();
     return;
   }
   syncThinkingElement(block, item, { streaming });
