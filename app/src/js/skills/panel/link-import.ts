@@ -6,6 +6,7 @@ import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { button, controls, type Notice, rowText } from '../../ui/settings-pieces.ts';
 import { speak } from '../../ui/speak.ts';
+import type { Skill } from '../format/skill-format.ts';
 import { type ResolvedSkillLink, resolveSkillLink, type SkillCandidate } from '../import/github-import.ts';
 import { parseSkillLink } from '../import/github-link.ts';
 import type { SkillsLibrary } from '../library/skills-library.ts';
@@ -20,12 +21,14 @@ import {
 
 /** A candidate that the library refuses doesn't stop the others. */
 function installAll(library: SkillsLibrary, candidates: readonly SkillCandidate[], label: string): Notice {
-  const installed: string[] = [];
+  const installed: Skill[] = [];
   const problems: string[] = [];
   for (const { skill } of candidates) {
-    const [problem] = library.upsertSkill(skill);
+    // The user's own copy is replaced, but not what has come with the same link: it counts as another skill.
+    const isNamesake = installed.some(({ slug }) => slug === skill.slug);
+    const [problem] = library.upsertSkill(skill, isNamesake ? '' : skill.slug);
     if (problem) problems.push(`${skill.name}: ${problem}`);
-    else installed.push(skill.name);
+    else installed.push(skill);
   }
   const skipped = candidates.flatMap(({ stripped }) => stripped).length;
   const files = counted(
@@ -35,7 +38,7 @@ function installAll(library: SkillsLibrary, candidates: readonly SkillCandidate[
   );
   const details = skipped > 0 ? [`${files} skipped.`, ...problems] : problems;
   if (installed.length === 0) return { kind: 'error', text: 'Nothing was installed.', details };
-  const what = installed.length === 1 ? installed[0] : `${installed.length} skills`;
+  const what = installed.length === 1 ? installed[0]?.name : `${installed.length} skills`;
   return { kind: problems.length > 0 ? 'warn' : 'ok', text: `Installed ${what} from ${label}.`, details };
 }
 

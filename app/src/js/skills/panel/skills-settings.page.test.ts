@@ -207,6 +207,17 @@ test('a link installs what is ticked, names what fails, and updates only when to
   expect(manager.userSkills).toMatchObject([{ description: 'Newer', enabled: false }]);
 });
 
+test('of two skills of one name behind a link, the second doesn’t silently take the place of the first', async () => {
+  const named = (body: string) => `---\nname: UI\ndescription: d\n---\n${body}`;
+  const { fetchImpl } = createTestGitHub({ 'a/SKILL.md': named('First'), 'b/SKILL.md': named('Second') });
+  const { manager } = await openPanel(fetchImpl);
+  await preview('github.com/o/r');
+  await press('Install 2 skills');
+  expect(manager.userSkills[0]?.files['SKILL.md']).toContain('First');
+  expect(shown()).toContain('Installed UI from github.com/o/r.');
+  expect(shown()).toContain('UI: You already have a skill called "ui". Pick another name.');
+});
+
 test('the answer to a closed card leaves nothing behind', async () => {
   const answers: ((response: Response) => void)[] = [];
   await openPanel(() => new Promise((resolve) => answers.push(resolve)));
