@@ -138,18 +138,28 @@ test('a reply on screen is still there after everything was killed in the middle
   await run.setSwitches(SWITCHES);
 });
 
-test('a new chat’s first prompt outlives a kill that comes before the chat was stored', async () => {
-  await run.setSwitches({ ...SWITCHES, faults: [{ route: 'POST /storage/v1/commit', effect: 'hang' }] });
-  await run.ask('the first gem');
+const REFUSED = { effect: 'answer', status: 500, json: { success: false, code: 'STORAGE_IO' } } as const;
+
+test.each([
+  ['the first prompt', '\n', { effect: 'hang' }],
+  ['a draft', '', { effect: 'hang' }],
+  ['a prompt of a listed chat', '\n', { ...REFUSED, where: { kind: 'chat' } }],
+  ['a draft of a listed chat', '', { ...REFUSED, where: { kind: 'chat' } }],
+] as const)('%s outlives a kill that comes before its new chat was stored', async (what, key, fault) => {
+  await run.setSwitches({ ...SWITCHES, faults: [{ route: 'POST /storage/v1/commit', ...fault }] });
+  await run.newChat();
   const chatId = await openChatId();
+  await run.page.type('#input-message', what + key);
+  if ('where' in fault) await vi.waitFor(async () => expect(await stored('manifest.json')).toContain(chatId));
   await vi.waitFor(async () =>
-    expect(await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8')).toContain(
-      'the first gem',
-    ),
+    expect(await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8')).toContain(what),
   );
   await endAndStart(killEverything);
-  await run.page.waitForFunction('document.querySelector("#input-message").value === "the first gem"');
+  await run.page.waitForFunction(
+    `document.querySelector("#input-message").value === ${JSON.stringify(what)}`,
+  );
   expect(await openChatId()).toBe(chatId);
+  expect(await run.page.evaluate('app.activeChat.timeline')).toEqual([]);
   await run.setSwitches(SWITCHES);
 });
 

@@ -75,6 +75,8 @@ export interface Chat extends ProviderSession {
   scriptChanges?: ScriptChange[];
   /** From a rewind until its edit is cancelled or something is sent. */
   editBackup?: EditBackup;
+  /** What the user has made of a message that is edited without a rewind: nothing follows it. */
+  editDraft?: EditDraft;
   /** What the user has written and waits in the chat's queue. After the application has ended it goes to the composer. */
   unsentPrompts?: string[];
   /** The newest prompt of the timeline, as long as its turn waits for connection, account or runtime. */
@@ -101,6 +103,11 @@ export interface Chat extends ProviderSession {
   _sidebarPreviewCache?: unknown;
   _debugId?: string;
   _storageError?: string;
+}
+
+export interface EditDraft {
+  messageIndex: number;
+  text: string;
 }
 
 export interface ContextWindowUsage {

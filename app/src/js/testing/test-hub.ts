@@ -223,6 +223,7 @@ function createAnswers(hub: TestHub): Answers {
       getLastSentOp: unanswered,
       isPreparingPrompt: () => false,
       takeBackUnsaved: () => [],
+      wasNewInCrash: () => false,
       wasLastRequestStopped: unanswered,
       getInFlightOp: () => null,
       consumePendingCodexCompact: unanswered,

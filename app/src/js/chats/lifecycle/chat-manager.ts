@@ -55,6 +55,7 @@ export class ChatManager implements ChatManagerApi {
     project.expanded = true;
     hub.projectManager.markChatDirty(chat.id);
     hub.saveProjects();
+    hub.messageSender.keepNewChat(chat);
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
     if (!isBehind) void this.setActive(chat.id, projectId, { isAsked });
     hub.renderProjectList();

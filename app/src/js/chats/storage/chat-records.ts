@@ -1,7 +1,7 @@
 /** Reads projects and chats of any earlier version into the records that the page works with. */
 import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
 import { isRecord } from '../../core/outside-values.ts';
-import type { Chat, EditBackup, ProviderId, ScriptRevert } from '../../core/records.ts';
+import type { Chat, EditBackup, EditDraft, ProviderId, ScriptRevert } from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { findSavedModel, normalizeModelProvider } from '../../models/model-catalog.ts';
 import { endCutOffTurn } from '../../timeline/turns/leftovers.ts';
@@ -81,12 +81,12 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
 
 /** The application ended before this prompt could leave, so it waits for the user with those of the queue. */
 function takeBackWaitingPrompt(chat: Chat): void {
-  const { waitingPromptId, timeline, unsentPrompts = [], editBackup } = chat;
+  const { waitingPromptId, timeline, unsentPrompts = [], editBackup, editDraft } = chat;
   delete chat.waitingPromptId;
   const start = timeline?.findIndex(({ id }) => id === waitingPromptId) ?? -1;
   const prompt = timeline?.[start];
   // An open edit has the text itself.
-  if (!timeline || prompt?.type !== 'user' || editBackup) return;
+  if (!timeline || prompt?.type !== 'user' || editBackup || editDraft) return;
   if (prompt.images?.length) {
     // Pictures are kept in the timeline only.
     endCutOffTurn(timeline);
@@ -123,6 +123,7 @@ export function normalizeChatForRuntime(
     ...('unsentPrompts' in stored && { unsentPrompts: textsOf(stored.unsentPrompts) }),
     ...('scriptChanges' in stored && { scriptChanges: listOf(stored.scriptChanges) }),
     ...('editBackup' in stored && { editBackup: readEditBackup(stored.editBackup, selection) }),
+    ...('editDraft' in stored && { editDraft: readEditDraft(stored.editDraft) }),
   };
   if (isRecord(stored.editBackup) && 'revertedScripts' in stored.editBackup && chat.editBackup) {
     const { deletedDiffs } = chat.editBackup;
@@ -138,6 +139,11 @@ export function normalizeChatForRuntime(
   }
   migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
   return { chat, changed: shrinkChat(chat) || Boolean(waitingPromptId || hasOpenTurn) };
+}
+
+function readEditDraft(stored: unknown): EditDraft | undefined {
+  if (!isRecord(stored) || typeof stored.messageIndex !== 'number' || typeof stored.text !== 'string') return;
+  return { messageIndex: stored.messageIndex, text: stored.text };
 }
 
 function readEditBackup(stored: unknown, selection: CurrentSelection): EditBackup | undefined {

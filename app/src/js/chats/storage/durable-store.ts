@@ -7,7 +7,7 @@ import { handOverSnapshot, writeStorageSnapshot } from './flush.ts';
 import { encodeJson } from './json-writer.ts';
 import { EMPTY_STORE, type IsRemoved, type KnownStore, storeOfTree } from './known-store.ts';
 import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
-import { fillChat, type LoadedChat } from './load-chat.ts';
+import { emptyChat, fillChat, type LoadedChat } from './load-chat.ts';
 import { type LoadedTree, loadFromStorage } from './load-tree.ts';
 import { mergeStoredTree } from './merge-tree.ts';
 import { serializeManifest, type TreeContext } from './project-tree.ts';
@@ -210,13 +210,16 @@ export class DurableStore {
   }
 
   /** One read for each file, however many ask for the chat. */
-  async loadChat(chat: Chat, projectId: string): Promise<LoadedChat> {
+  async loadChat(chat: Chat, projectId: string, mayLackFile: boolean): Promise<LoadedChat> {
     const path = this.paths.chat(projectId, chat.id);
     const running = this.hydratingChats.get(path);
     if (running) return running;
     const load = this.client
       .readStorageFile({ kind: 'chat', project_id: projectId, chat_id: chat.id })
-      .then((read) => fillChat(chat, read, path, this.context.selection()))
+      .then((read) => {
+        const isUnwritten = mayLackFile && read.state === 'missing' && !read.deleted;
+        return fillChat(chat, isUnwritten ? emptyChat(chat) : read, path, this.context.selection());
+      })
       .finally(() => this.hydratingChats.delete(path));
     this.hydratingChats.set(path, load);
     return load;

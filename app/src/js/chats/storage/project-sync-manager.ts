@@ -324,7 +324,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   }
 
   private async loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
-    const outcome = await durable.loadChat(chat, projectId);
+    const outcome = await durable.loadChat(chat, projectId, this.hub.messageSender.wasNewInCrash(chat.id));
     if (outcome === 'loaded-and-changed' || outcome === 'restored') this.markChatDirty(chat.id);
     if (outcome === 'restored') {
       this.showRestored(chat.title);

@@ -324,6 +324,38 @@ test('an edit of the last message is still there after a Save that could not be 
   expect([prompts(a), a.timeline?.length]).toEqual([['newer'], 1]);
 });
 
+test('what was made of the last message outlives a crash, until the edit ends or another prompt ends it', async () => {
+  const change = (text: string) => {
+    box().value = text;
+    box().dispatchEvent(new Event('input'));
+  };
+  hub.addToTimeline({ type: 'user', content: 'one' }, a);
+  await hub.messageEditor.requestEdit(0);
+  change('one, in red');
+  const afterCrash = () => normalizeChatForRuntime('a', stored(a), a).chat;
+  a = afterCrash();
+  start([a]);
+  expect(box().value).toBe('one, in red');
+  await cancel();
+  expect(afterCrash().editDraft).toBeUndefined();
+
+  await hub.messageEditor.requestEdit(0);
+  change('one, in blue');
+  change('one');
+  expect(afterCrash().editDraft).toBeUndefined();
+  change('one, in blue');
+  // The chat hasn't been on screen yet when its next turn starts.
+  a = afterCrash();
+  start([b, a]);
+  hub.messageSender.sendContentToChat('two', a);
+  expect([prompts(a), hub.promptStash.get('a'), a.editDraft]).toEqual([
+    ['one', 'two'],
+    'one, in blue',
+    undefined,
+  ]);
+  expect(hub.frames.at(-1)).not.toHaveProperty('rewind');
+});
+
 test('while scripts are written, nothing cuts twice, cuts another chat, or starts a turn', async () => {
   hub.store.setActiveChat('b');
   turn(b, 'other');

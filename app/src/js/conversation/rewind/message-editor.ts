@@ -170,10 +170,17 @@ export class MessageEditor implements MessageEditorApi {
   // ---- the open edit
 
   showOpenEdit(chat: Chat, focused: Element | null): void {
-    const message = chat.editBackup && findMessage(chat, chat.editBackup.messageIndex);
-    const edit = this.edits.get(chat.id) ?? (message && this.openEdit(chat, message));
+    const edit = this.findEdit(chat);
     edit?.box.setBusy(this.isWritingScripts(chat.id));
     edit?.box.mount(focused);
+  }
+
+  /** One that was open when the application ended opens again. */
+  private findEdit(chat: Chat): OpenEdit | null {
+    const open = this.edits.get(chat.id);
+    const stored = chat.editBackup ?? chat.editDraft;
+    const message = !open && stored ? findMessage(chat, stored.messageIndex) : null;
+    return open ?? (message && this.openEdit(chat, message));
   }
 
   private enterEditMode(chat: Chat, message: EditedMessage): void {
@@ -184,29 +191,35 @@ export class MessageEditor implements MessageEditorApi {
   }
 
   private openEdit(chat: Chat, { item, messageIndex }: EditedMessage): OpenEdit {
-    const { editBackup } = chat;
+    const { editBackup, editDraft } = chat;
+    const original = readText(item.content);
+    const draft =
+      editBackup?.draft ?? (editDraft?.messageIndex === messageIndex ? editDraft.text : undefined);
     const box = new EditBox({
       messageIndex,
-      original: readText(item.content),
-      text: editBackup?.draft ?? readText(item.content),
+      original,
+      text: draft ?? original,
       note: describeEdit(item, editBackup),
       change: (text) => {
-        if (!editBackup) return;
-        editBackup.draft = text;
+        if (editBackup) editBackup.draft = text;
+        else chat.editDraft = text === original ? undefined : { messageIndex, text };
         this.store(chat, null);
       },
       save: (text) => this.save(chat, messageIndex, text),
       cancel: () => void this.cancel(chat, messageIndex),
     });
     const edit = { box, releaseQueue: this.hub.messageSender.holdQueue(chat.id) };
-    this.closeEdit(chat);
+    this.edits.get(chat.id)?.releaseQueue();
     this.edits.set(chat.id, edit);
     return edit;
   }
 
-  private closeEdit({ id }: Chat): void {
-    this.edits.get(id)?.releaseQueue();
-    this.edits.delete(id);
+  private closeEdit(chat: Chat): void {
+    this.edits.get(chat.id)?.releaseQueue();
+    this.edits.delete(chat.id);
+    if (!chat.editDraft) return;
+    chat.editDraft = undefined;
+    this.store(chat, null);
   }
 
   /** The scripts go first: whatever cuts that short, the backup still stands and Cancel can be tried again. */
@@ -261,7 +274,7 @@ export class MessageEditor implements MessageEditorApi {
   }
 
   isEditing(chat: Chat): boolean {
-    return chat.editBackup !== undefined || this.edits.has(chat.id);
+    return Boolean(chat.editBackup ?? chat.editDraft) || this.edits.has(chat.id);
   }
 
   endEditForTurn(chat: Chat): void {
@@ -276,7 +289,7 @@ export class MessageEditor implements MessageEditorApi {
 
   /** Words that were written into the edit wait in the composer, now that another prompt has ended it. */
   private keepUnsavedText(chat: Chat): void {
-    const unsaved = this.edits.get(chat.id)?.box.changedText;
+    const unsaved = this.findEdit(chat)?.box.changedText;
     if (!unsaved) return;
     const draft = readDraft(this.hub, chat.id);
     writeDraft(this.hub, chat.id, { ...draft, text: joinPrompts(unsaved, draft.text) });

@@ -9,7 +9,7 @@ import { refuseWhileEditing } from '../rewind/notices.ts';
 import { mayUseKeyOf } from './key-check.ts';
 import { normalizeOutgoingImages } from './outgoing-images.ts';
 import { isStopButton } from './send-button.ts';
-import { SentPrompts } from './sent-prompts.ts';
+import { UnsavedWork } from './unsaved-work.ts';
 
 /** What the composer held when the user sent it: by the time it leaves, another chat may be on screen. */
 export interface Submission {
@@ -24,7 +24,7 @@ export interface Submission {
 }
 
 export class ComposerSend {
-  readonly sentPrompts: SentPrompts;
+  readonly unsaved: UnsavedWork;
   /** The last of the sends that wait for pictures to be made smaller. */
   private outgoingDispatchChain: Promise<void> | null = null;
   private readonly waiting = new Set<Submission>();
@@ -33,7 +33,7 @@ export class ComposerSend {
     private readonly hub: Hub,
     private readonly dispatch: (submission: Submission) => void,
   ) {
-    this.sentPrompts = new SentPrompts(hub);
+    this.unsaved = new UnsavedWork(hub);
   }
 
   send(how: boolean | { mode: SendMode }): void {
@@ -51,7 +51,7 @@ export class ComposerSend {
     const command = images.length === 0 ? findSlashCommand(text) : null;
     if (command && refuseWhileEditing(hub, chat)) return;
     // A command is quickly given again, and no record would show that it was carried out.
-    const noteDispatch = text && !command ? this.sentPrompts.keep(chat, text) : undefined;
+    const noteDispatch = text && !command ? this.unsaved.keep(chat, text) : undefined;
     this.clearComposer(input, chat);
     const submission = {
       content: command?.command ?? text,

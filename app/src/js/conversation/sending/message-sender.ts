@@ -66,12 +66,20 @@ export class MessageSender implements MessageSenderApi {
     return this.composer.isPreparingPrompt(chatId);
   }
 
+  keepNewChat(chat: Chat): void {
+    this.composer.unsaved.keepNewChat(chat);
+  }
+
+  wasNewInCrash(chatId: string): boolean {
+    return this.composer.unsaved.wasNew(chatId);
+  }
+
   restoreUnsavedChats(): void {
-    this.composer.sentPrompts.restoreChats();
+    this.composer.unsaved.restoreChats();
   }
 
   takeBackUnsaved(chat: Chat): string[] {
-    return this.composer.sentPrompts.takeBack(chat);
+    return this.composer.unsaved.takeBack(chat);
   }
 
   sendContentToChat(

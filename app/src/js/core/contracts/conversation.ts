@@ -96,7 +96,11 @@ export interface MessageSenderApi {
   waitForTurnEnd(chatId: string): Promise<void>;
   /** A prompt has left the composer and waits for its pictures: it is in neither timeline nor queue yet. */
   isPreparingPrompt(chatId: string): boolean;
-  /** For a start: a crash may have kept a chat from being stored in which something was sent. */
+  /** Notes a chat that has just been made, until it is stored. */
+  keepNewChat(chat: Chat): void;
+  /** The chat was new when a crash came: its file may never have been written. */
+  wasNewInCrash(chatId: string): boolean;
+  /** For a start: a crash may have kept new chats from being stored. */
   restoreUnsavedChats(): void;
   /** What was sent in the chat and kept from its record by a crash. */
   takeBackUnsaved(chat: Chat): string[];

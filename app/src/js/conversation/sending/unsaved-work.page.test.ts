@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Chat } from '../../core/records.ts';
 import { createTestChat, createTestHub } from '../../testing/test-hub.ts';
-import { SentPrompts } from './sent-prompts.ts';
+import { UnsavedWork } from './unsaved-work.ts';
 
 beforeEach(() => localStorage.clear());
 
@@ -12,7 +12,7 @@ test('a sent prompt stays noted until a save that began after it was entered in 
   const hub = createTestHub({ chats });
   let endSave = () => {};
   hub.projectManager.syncManager.whenSaved = () => new Promise((resolve) => (endSave = resolve));
-  const prompts = new SentPrompts(hub);
+  const prompts = new UnsavedWork(hub);
   const [a, b] = chats.map((chat) => prompts.keep(chat, `for ${chat.id}`));
   expect(noted()).toHaveLength(2);
   a?.();
@@ -37,28 +37,35 @@ test.each<[string, Partial<Chat>, string, string]>([
   localStorage.setItem('quorvex_unsaved_prompts', JSON.stringify(left));
   const hub = createTestHub({ chats: [createTestChat({ id: 'a', ...fields })] });
   hub.promptStash.set('a', draft);
-  const prompts = new SentPrompts(hub);
+  const prompts = new UnsavedWork(hub);
   hub.messageSender.takeBackUnsaved = (chat) => prompts.takeBack(chat);
   expect(hub.getRestorablePromptDraft('a')).toBe(shown);
   expect(hub.getRestorablePromptDraft('a')).toBe(shown);
 });
 
-test('a chat that was never stored is made anew in its project, once the stored ones are known', () => {
-  const before = createTestHub({ chats: [createTestChat({ id: 'new' })] });
-  new SentPrompts(before).keep(before.activeChat as Chat, 'a door');
+test.each<[string, (work: UnsavedWork, chat: Chat) => unknown]>([
+  ['sent a prompt', (work, chat) => work.keep(chat, 'a door')],
+  ['only made', (work, chat) => work.keepNewChat(chat)],
+])(
+  'a chat that was %s and never stored is made anew in its project, once the stored ones are known',
+  (_what, use) => {
+    const before = createTestHub({ chats: [createTestChat({ id: 'new' })] });
+    before.projectManager.syncManager.whenSaved = () => new Promise(() => {});
+    use(new UnsavedWork(before), before.activeChat as Chat);
 
-  const hub = createTestHub({ chats: [] });
-  hub.chatManager.createInProject = (projectId, seed) => {
-    const chat = createTestChat(seed);
-    return hub.store.addChat(projectId, chat) ? chat : null;
-  };
-  const prompts = new SentPrompts(hub);
-  Object.assign(hub.projectManager, { treeIsKnown: false });
-  prompts.restoreChats();
-  expect(hub.projects).toMatchObject([{ id: 'default', chats: [] }]);
-  Object.assign(hub.projectManager, { treeIsKnown: true });
-  prompts.restoreChats();
-  expect(hub.projects).toMatchObject([{ id: 'default', chats: [{ id: 'new' }] }]);
-  // Another crash may come before the chat is stored.
-  expect(noted()).toHaveLength(1);
-});
+    const hub = createTestHub({ chats: [] });
+    hub.chatManager.createInProject = (projectId, seed) => {
+      const chat = createTestChat(seed);
+      return hub.store.addChat(projectId, chat) ? chat : null;
+    };
+    const prompts = new UnsavedWork(hub);
+    Object.assign(hub.projectManager, { treeIsKnown: false });
+    prompts.restoreChats();
+    expect(hub.projects).toMatchObject([{ id: 'default', chats: [] }]);
+    Object.assign(hub.projectManager, { treeIsKnown: true });
+    prompts.restoreChats();
+    expect(hub.projects).toMatchObject([{ id: 'default', chats: [{ id: 'new' }] }]);
+    // Another crash may come before the chat is stored.
+    expect(noted()).toHaveLength(1);
+  },
+);

@@ -1,4 +1,4 @@
-/** What the user has sent, noted at once until a save has taken it with its chat. A crash in between gives it back. */
+/** New chats, and what the user has sent, are noted at once until a save has taken them. A crash in between gives them back. */
 import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isRecord, readList, readText } from '../../core/outside-values.ts';
@@ -7,14 +7,15 @@ import type { Chat } from '../../core/records.ts';
 import { getJSON, KEYS, set } from '../../core/storage.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 
-interface SentPrompt {
+interface Entry {
   chatId: string;
   projectId: string;
+  /** The prompt; empty for a new chat itself. */
   text: string;
   sentAt: number;
 }
 
-function readNote(): SentPrompt[] {
+function readNote(): Entry[] {
   return readList(getJSON(KEYS.unsavedPrompts, null))
     .filter(isRecord)
     .map(({ chatId, projectId, text, sentAt }) => ({
@@ -26,27 +27,28 @@ function readNote(): SentPrompt[] {
 }
 
 /** The crash may have come between the save and the end of the note. */
-function isInRecord({ timeline, editBackup, unsentPrompts }: Chat, { text, sentAt }: SentPrompt): boolean {
+function isInRecord({ timeline, editBackup, unsentPrompts }: Chat, { text, sentAt }: Entry): boolean {
+  if (!text) return false;
   if (unsentPrompts?.includes(text)) return true;
   const items = [...(timeline ?? []), ...(editBackup?.deletedTimeline ?? [])];
   return items.some((item) => item.type === 'user' && item.timestamp >= sentAt && item.content === text);
 }
 
-type PromptsByChat = ChatMap<readonly SentPrompt[]>;
+type EntriesByChat = ChatMap<readonly Entry[]>;
 
-export class SentPrompts {
-  private readonly unsaved: PromptsByChat;
+export class UnsavedWork {
+  private readonly unsaved: EntriesByChat;
   /** Those of earlier runs, each until its chat is opened. */
-  private readonly left: PromptsByChat;
+  private readonly left: EntriesByChat;
 
   constructor(private readonly hub: Hub) {
     this.unsaved = new ChatMap(hub, () => this.write());
     this.left = new ChatMap(hub, () => this.write());
-    for (const prompt of readNote()) this.add(this.left, prompt);
+    for (const entry of readNote()) this.add(this.left, entry);
   }
 
-  private add(prompts: PromptsByChat, prompt: SentPrompt): void {
-    prompts.set(prompt.chatId, [...(prompts.get(prompt.chatId) ?? []), prompt]);
+  private add(entries: EntriesByChat, entry: Entry): void {
+    entries.set(entry.chatId, [...(entries.get(entry.chatId) ?? []), entry]);
   }
 
   private write(): void {
@@ -54,30 +56,39 @@ export class SentPrompts {
     set(KEYS.unsavedPrompts, JSON.stringify(noted));
   }
 
+  keepNewChat(chat: Chat): void {
+    this.keep(chat, '')();
+  }
+
   /** Call the answer once the prompt stands in its chat's timeline or queue: the next save takes it. */
   keep(chat: Chat, text: string): () => void {
     const projectId = findProjectByChatId(this.hub.projects, chat.id)?.id ?? '';
-    const prompt: SentPrompt = { chatId: chat.id, projectId, text, sentAt: Date.now() };
-    this.add(this.unsaved, prompt);
+    const entry: Entry = { chatId: chat.id, projectId, text, sentAt: Date.now() };
+    this.add(this.unsaved, entry);
     this.write();
-    return () => void this.hub.projectManager.syncManager.whenSaved().then(() => this.forget(prompt));
+    return () => void this.hub.projectManager.syncManager.whenSaved().then(() => this.forget(entry));
   }
 
-  private forget(prompt: SentPrompt): void {
-    const others = this.unsaved.get(prompt.chatId)?.filter((other) => other !== prompt) ?? [];
-    if (others.length > 0) this.unsaved.set(prompt.chatId, others);
-    else this.unsaved.delete(prompt.chatId);
+  private forget(entry: Entry): void {
+    const others = this.unsaved.get(entry.chatId)?.filter((other) => other !== entry) ?? [];
+    if (others.length > 0) this.unsaved.set(entry.chatId, others);
+    else this.unsaved.delete(entry.chatId);
     this.write();
   }
 
-  /** A chat that was never stored is made anew for what was sent there. */
+  /** The chat was new when a crash came, so it may have no file, though the list of chats has it. */
+  wasNew(chatId: string): boolean {
+    return this.left.get(chatId)?.some(({ text }) => !text) ?? false;
+  }
+
+  /** A chat that was never stored is made anew, for what was sent or begun there. */
   restoreChats(): void {
     const { hub } = this;
     if (!hub.projectManager.treeIsKnown) return;
-    for (const [chatId, [prompt]] of this.left) {
+    for (const [chatId, [entry]] of this.left) {
       if (hub.store.getChatById(chatId)) continue;
       const project =
-        hub.projects.find(({ id }) => id === prompt?.projectId) ?? hub.projectManager.getActive();
+        hub.projects.find(({ id }) => id === entry?.projectId) ?? hub.projectManager.getActive();
       const options = { isBehind: true, isAsked: false };
       hub.chatManager.createInProject(project?.id ?? '', { id: chatId }, options);
     }
@@ -88,10 +99,10 @@ export class SentPrompts {
     const left = this.left.get(chat.id);
     if (!left || isUnwritableChat(chat)) return [];
     this.left.delete(chat.id);
-    const lost = left.filter((prompt) => !isInRecord(chat, prompt));
+    const lost = left.filter((entry) => !isInRecord(chat, entry));
     // Until the chat itself is stored, another crash would cost its draft too.
     for (const { text } of lost) this.keep(chat, text)();
     this.write();
-    return lost.map(({ text }) => text);
+    return lost.flatMap(({ text }) => text || []);
   }
 }
