@@ -15,6 +15,7 @@ beforeEach(() => {
 
 afterEach(() => {
   page.close();
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
@@ -72,6 +73,16 @@ test('a playtest grows in place, takes the hints while it runs, and still takes 
 
   start(a);
   expect(new Set(cards(a).map(({ id }) => id)).size).toBe(2);
+});
+
+test('a turn that goes on silently after its playtest shows that it works on', () => {
+  vi.useFakeTimers();
+  start(a);
+  vi.advanceTimersByTime(30_000);
+  expect(page.all('.status-active')).toEqual([]);
+  stop(a, 'It works');
+  vi.advanceTimersByTime(10_000);
+  expect(page.texts('.status-active')).toEqual(['Working']);
 });
 
 test('two chats playtest at once, with the same script ids', () => {

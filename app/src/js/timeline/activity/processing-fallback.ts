@@ -47,11 +47,7 @@ export class ProcessingFallback {
     }
     const list = messageList();
     if (!list || list.querySelector('.message-status.status-active')) return;
-    if (list.lastElementChild?.matches('.thinking-streaming')) {
-      // Once the thought is complete, nothing else may show that the turn goes on.
-      this.scheduleProcessingFallback(MIN_SILENCE_MS);
-      return;
-    }
+    if (list.lastElementChild?.matches('.thinking-streaming')) return;
     const scroller = getChatMessagesScroller();
     const isNearEnd =
       !scroller || scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_END_PX;

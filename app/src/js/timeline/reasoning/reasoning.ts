@@ -82,10 +82,11 @@ function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
   const list = messageList();
   if (!list) return;
   const streaming = isStreaming(hub, chat, item);
+  // Once the thought is complete, nothing else may show that the turn goes on.
+  if (!streaming) hub.statusManager.scheduleProcessingFallback();
   const block = findTagged(list, 'data-thinking-id', item.id);
   if (!block) {
     appendLive(hub, createThinkingElement(item, { streaming }));
-    hub.statusManager.scheduleProcessingFallback();
     return;
   }
   syncThinkingElement(block, item, { streaming });
