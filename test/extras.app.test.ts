@@ -23,6 +23,8 @@ const openDialogs = () => run.page.$$eval('.modal:not(.hidden)', (modals) => mod
 async function highlightRojo(): Promise<void> {
   await run.page.waitForSelector('#composer-extras-panel[hidden]');
   await run.page.waitForSelector('#input-message:focus');
+  // While the server starts or stops, its row takes no key.
+  await run.page.waitForSelector('#btn-rojo:enabled');
   await press('Tab', 'Enter', 'ArrowUp');
 }
 
@@ -45,7 +47,7 @@ test.skipIf(process.platform === 'win32')(
     await run.reload();
     await run.page.waitForSelector('#btn-rojo.running');
     await run.newChat();
-    await toggleRojo('#btn-rojo:not(.running):enabled');
+    await toggleRojo('#btn-rojo:not(.running)');
     // The new server waits for the end of the old one, which had written to its error output.
     await toggleRojo('#btn-rojo.running');
     expect(await openDialogs()).toEqual([]);

@@ -72,7 +72,6 @@ test('a middle click on a local page in a reply opens no window', async () => {
   const { href } = pathToFileURL(join(folder, 'page.html'));
   await run.setSwitches({ turns: [{ steps: [say(`[report](${href})`)] }] });
   await run.ask('Report');
-  await run.waitForTurn('running');
   await run.waitForTurn('over');
   await run.page.locator(`#messages a[href="${href}"]`).click({ button: 'middle' });
   // Windows open in the order in which they were asked for.

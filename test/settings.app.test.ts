@@ -34,6 +34,7 @@ test('the prompt and the look of scripts outlast the page', async () => {
   await run.page.waitForFunction('!localStorage.getItem("quorvex_custom_prompt_waits")');
   await run.page.evaluate('localStorage.removeItem("quorvex_custom_prompt")');
   await run.reload();
+  await run.page.waitForFunction('app.customPrompt');
   await run.click('#btn-settings');
   expect(await fieldValue('input-custom-prompt')).toBe('Never touch <b>ServerStorage</b>.');
   expect(await run.page.evaluate('document.body.dataset.diffTheme')).toBe('quorvex');

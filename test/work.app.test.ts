@@ -8,21 +8,21 @@ const EXCHANGES = 40;
 
 let run: AppRun;
 
-async function openLongChat(): Promise<void> {
+async function openChat(exchanges = EXCHANGES): Promise<void> {
   await run.newChat();
   await run.page.evaluate(`{
     const exchange = (_, index) => ['user', 'assistant'].map((type) => ({
       id: type + index, type, timestamp: 1000000 + index, content: 'The stage is **saved** ' + index,
     }));
-    app.activeChat.timeline = Array.from({ length: ${EXCHANGES} }, exchange).flat();
+    app.activeChat.timeline = Array.from({ length: ${exchanges} }, exchange).flat();
     app.messageRenderer.render();
   }`);
-  await run.waitForText(`saved ${EXCHANGES - 1}`);
+  await run.waitForText(`saved ${exchanges - 1}`);
 }
 
 beforeAll(async () => {
   run = await startRun();
-  await openLongChat();
+  await openChat();
 });
 
 afterAll(() => run?.close());
@@ -54,24 +54,25 @@ test('the pointer leaves the styles of a text alone that it passes', async () =>
 });
 
 test('the settings show before they ask anybody for what their later sections hold', async () => {
-  const asked = await run.page.evaluate(`(async () => {
+  const asked = (await run.page.evaluate(`(async () => {
     const { fetch } = window;
-    let asked = 0;
+    const asked = [];
     window.fetch = (...request) => {
-      asked++;
+      asked.push(String(request[0]));
       return fetch(...request);
     };
     document.querySelector('#btn-settings').click();
     await new Promise(requestAnimationFrame);
     window.fetch = fetch;
     return asked;
-  })()`);
-  expect(asked).toBe(0);
+  })()`)) as string[];
+  // A chat may be saved at the same moment.
+  expect(asked.filter((address) => /\/(setup|api)\//.test(address))).toEqual([]);
   await run.click('#btn-cancel-settings');
 });
 
 test('what follows above the view of a long reply is laid out once for each picture', async () => {
-  await openLongChat();
+  await openChat();
   const { forcedLayouts } = await watchWork(
     run.page,
     `const code = '\`\`\`lua\\n' + 'local stage = 1 -- of all stages\\n'.repeat(20) + '\`\`\`\\n\\n';
@@ -83,19 +84,21 @@ test('what follows above the view of a long reply is laid out once for each pict
 });
 
 test('another tab opens with one layout for its chat and one for the strip of tabs', async () => {
-  await openLongChat();
+  // Of a longer chat, what stands above the view would follow within the time that is watched.
+  await openChat(4);
+  const chatId = await run.page.evaluate('app.activeChat.id');
+  await openChat();
   await waitUntilStill(run.page);
-  const { forcedLayouts } = await watchWork(run.page, `document.querySelector('.tab:not(.active)').click()`);
-  // The messages above the view come after the picture, which may still be within the time that is watched.
-  const ofPicture = forcedLayouts.filter((asker) => asker !== 'applyScrollBehavior');
-  expect(ofPicture).toEqual(['scrollToEnd', 'render']);
+  const tab = `.tab[data-chat-id="${chatId}"]`;
+  const { forcedLayouts } = await watchWork(run.page, `document.querySelector('${tab}').click()`);
+  expect(forcedLayouts).toEqual(['scrollToEnd', 'render']);
 });
 
 test.each(['.tab:not(.active)', '.chat-item:not(.active)'])(
   '%s opens without taking the keyboard from the composer',
   async (other) => {
     const { page } = run;
-    await openLongChat();
+    await openChat();
     await run.click('#input-message');
     const counter = await page.evaluateHandle(() => {
       const counted = { moves: 0 };
