@@ -116,5 +116,7 @@ describe('wording', () => {
       /^Limit\n {2}\[From Claude Code\] - Resets 3:30pm \(UTC\) Check usage at \S+\n- Resets 3 amps$/,
     );
     expect(tagClaudeUsageResetLine(tagged)).toBe(tagged);
+    const chest = 'The daily chest\n- Resets 12am UTC';
+    expect(tagClaudeUsageResetLine(chest)).toBe(chest);
   });
 });

@@ -21,8 +21,9 @@ export function formatClaudeCreditLimitMessage(text: string): string {
   return hasSuffix ? tagged : `${tagged} ${CLAUDE_CREDIT_USAGE_SUFFIX}`;
 }
 
-/** Says whose limit it is that resets, and where to look it up. */
+/** Says whose limit it is that resets, and where to look it up. The daily chest of a game resets too. */
 export function tagClaudeUsageResetLine(text: string): string {
+  if (!/limit|usage/i.test(text)) return text;
   return text.replace(CLAUDE_RESET_LINE_PATTERN, (_, indent: string, line: string) => {
     const suffix = line.includes(CLAUDE_USAGE_SUFFIX) ? '' : ` ${CLAUDE_USAGE_SUFFIX}`;
     return `${indent}${ensureClaudeAuthErrorPrefix(line)}${suffix}`;

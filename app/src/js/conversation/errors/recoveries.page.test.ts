@@ -245,6 +245,16 @@ test('a failure is that of the provider which ran the turn, whatever was chosen 
   expect(button('Sign in to Claude again')).toBeDefined();
 });
 
+test.each([
+  ['claude', '[From Claude Code] - Resets 5pm'],
+  ['codex', '- Resets 5pm'],
+] as const)('only Claude Code tells when the usage limit resets: a reply of a %s turn', (provider, line) => {
+  if (provider === 'codex') chooseCodex();
+  type('one');
+  say('That is the limit.\n- Resets 5pm');
+  expect(chat.timeline?.at(-1)).toMatchObject({ content: expect.stringContaining(`limit.\n${line}`) });
+});
+
 test('an error that trails its "done" gets the card of its class', () => {
   type('one');
   const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;

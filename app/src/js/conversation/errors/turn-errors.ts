@@ -26,7 +26,7 @@ import {
   type TurnError,
 } from './classification.ts';
 import { isClaudeMissingSessionMessage } from './detection-text.ts';
-import { stripAppServerDebugNoise } from './error-wording.ts';
+import { stripAppServerDebugNoise, tagClaudeUsageResetLine } from './error-wording.ts';
 import { routeFailureCard } from './route-failure.ts';
 
 /** The content knows more than the frame's own `error`, unless it is a bare JSON value. */
@@ -73,6 +73,15 @@ export function showTrailingError(
   const shown = { ...error, text: stripAppServerDebugNoise(error.text) };
   const turn = describeFailedTurn(hub, chat, request);
   showFailure(hub, recoveries, classifyTurnError(shown, turn), { ...shown, chat, request, turn });
+}
+
+/** Marks what Claude Code says of the user's own limit. Others who write such a line mean something else. */
+export function tagUsageReset(hub: Hub, ctx: FrameContext, text: string): string {
+  const tagged = tagClaudeUsageResetLine(text);
+  const chat = tagged === text ? null : ctx.getTargetChat();
+  if (!chat) return text;
+  const { provider, managed } = describeFailedTurn(hub, chat, hub.messageSender.getInFlightOp(chat.id));
+  return provider === 'claude' && !managed ? tagged : text;
 }
 
 /** Whether the text was a failure and has been dealt with as one, so that no reply is to be written. */

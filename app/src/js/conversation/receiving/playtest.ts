@@ -1,7 +1,7 @@
 /** What a playtest reports while it runs, and where its results go. */
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
-import { tagClaudeUsageResetLine } from '../errors/error-wording.ts';
+import { tagUsageReset } from '../errors/turn-errors.ts';
 import type { FrameContext } from './frame-context.ts';
 import { readReply } from './payload.ts';
 
@@ -28,7 +28,7 @@ export function onPlaytestEvent(hub: Hub, ctx: FrameContext): void {
   console.log('[PLAYTEST] Received playtest_event:', event);
   if (event === 'start') hub.showPlaytestPanel(ctx.targetChatId);
   else if (event === 'stop')
-    hub.hidePlaytestPanel(tagClaudeUsageResetLine(readText(message)), ctx.targetChatId);
+    hub.hidePlaytestPanel(tagUsageReset(hub, ctx, readText(message)), ctx.targetChatId);
   else console.log('[PLAYTEST] Unknown event type, not start or stop!');
 }
 
@@ -51,7 +51,7 @@ export function onPlaytestScriptUpdate(hub: Hub, ctx: FrameContext): void {
 }
 
 export function onPlaytestResult(hub: Hub, ctx: FrameContext): void {
-  const result = tagClaudeUsageResetLine(readReply(ctx.msg.content, 'message') || readText(ctx.msg.message));
+  const result = tagUsageReset(hub, ctx, readReply(ctx.msg.content, 'message') || readText(ctx.msg.message));
   console.log('[PLAYTEST] Received playtest_result:', result.slice(0, LOGGED_CHARACTERS));
   hub.setPlaytestResult(result, ctx.targetChatId);
 }

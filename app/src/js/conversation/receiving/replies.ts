@@ -2,15 +2,14 @@
 import type { Hub } from '../../core/hub.ts';
 import { readRecord } from '../../core/outside-values.ts';
 import { normalizeThinkingContent } from '../../timeline/reasoning/thinking-block.ts';
-import { tagClaudeUsageResetLine } from '../errors/error-wording.ts';
-import { handleSpecialAssistantText } from '../errors/turn-errors.ts';
+import { handleSpecialAssistantText, tagUsageReset } from '../errors/turn-errors.ts';
 import { closeStatus } from '../turn-closing.ts';
 import type { FrameContext, Recoveries } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
 import { hasPlaytestInTurn, LOGGED_CHARACTERS, routeLatePlaytestResult } from './playtest.ts';
 
 export function onAgentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
-  const text = tagClaudeUsageResetLine(readReply(ctx.msg.content, 'text'));
+  const text = tagUsageReset(hub, ctx, readReply(ctx.msg.content, 'text'));
   if (!text) return;
   if (isDuplicateOfLatestPlaytestResult(hub, ctx, text)) {
     console.log('[AGENT_TEXT] Suppressing duplicate playtest result:', text.slice(0, LOGGED_CHARACTERS));
@@ -19,7 +18,7 @@ export function onAgentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries)
 }
 
 export function onSubagentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
-  const text = tagClaudeUsageResetLine(readReply(ctx.msg.content, 'text'));
+  const text = tagUsageReset(hub, ctx, readReply(ctx.msg.content, 'text'));
   if (!text) return;
   if (routeLatePlaytestResult(hub, ctx, text)) {
     console.log('[SUBAGENT_TEXT] Routing to playtest panel:', text.slice(0, LOGGED_CHARACTERS));
@@ -32,7 +31,7 @@ export function onSubagentText(hub: Hub, ctx: FrameContext, recoveries: Recoveri
 /** The helper's own words, for a turn whose agent said nothing. */
 export function onEmit(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
   const text =
-    tagClaudeUsageResetLine(readReply(ctx.msg.content, 'message', 'text')) ||
+    tagUsageReset(hub, ctx, readReply(ctx.msg.content, 'message', 'text')) ||
     describeContent(ctx.msg.content);
   if (!text) return;
   if (handleSpecialAssistantText(hub, ctx, recoveries, text)) {
