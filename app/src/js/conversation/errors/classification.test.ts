@@ -59,6 +59,7 @@ test.each([
   ['It keeps crashing on launch (exit status 0xC0000005)', codex, 'reinstall_claude_cli'],
   [RESTRICTED, codex, 'note switch_to_gpt56terra_codex_and_retry'],
   ['Sorry, rate limit reached', claude, 'note'],
+  ['Sorry, rate limit reached', managed, 'plain'],
   ['agent_loop_degenerated', codex, 'plain'],
 ])('the error "%s" (case %#)', (text, turn, expected) => {
   expect(summary(classifyTurnError({ text, code: '' }, turn))).toBe(expected);
@@ -73,6 +74,7 @@ test.each([
   ['Rate limit reached warnings come from the DataStore.', claude, 'reply'],
   ['Rate limit reached. Try later.', claude, 'note'],
   ['API Error: Rate limit reached', claude, 'note'],
+  ['API Error: Rate limit reached', managed, 'reply'],
   ['The API says invalid authentication credentials when the key is wrong.', codex, 'reply'],
   [BAD_CREDENTIALS, claude, '[From Claude Code] return_to_login_screen claude'],
   [BAD_CREDENTIALS, managed, 'reply'],

@@ -73,8 +73,7 @@ function canShowLocalProviderAuthCta(provider: ProviderId | null, turn: FailedTu
 }
 
 const ranOnOwn = (provider: SignInProvider, turn: FailedTurn) => turn.provider === provider && !turn.managed;
-const ranOnClaude1M = (turn: FailedTurn) =>
-  turn.provider === 'claude' && CLAUDE_1M_MODELS.includes(turn.model);
+const ranOnClaude1M = (turn: FailedTurn) => ranOnOwn('claude', turn) && CLAUDE_1M_MODELS.includes(turn.model);
 
 function isClaudeActionsAuthMessage(text: string, turn: FailedTurn): boolean {
   return (
