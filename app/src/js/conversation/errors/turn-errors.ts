@@ -12,6 +12,8 @@ import {
 } from '../../models/sign-in-provider.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { DEGENERATION_RETRY_TEXT } from '../../timeline/error-cards/quiet-lines.ts';
+import { findNewestRequest } from '../../timeline/turns/requests.ts';
+import { isReplyItem } from '../../timeline/turns/turns.ts';
 import { type FrameContext, getTargetProvider, type Recoveries } from '../receiving/frame-context.ts';
 import { parseContent, readFields, readReply } from '../receiving/payload.ts';
 import { endTurn, persistProviderSessionState } from '../receiving/turn-end.ts';
@@ -28,6 +30,8 @@ import {
 import { isClaudeMissingSessionMessage } from './detection-text.ts';
 import { stripAppServerDebugNoise, tagClaudeUsageResetLine } from './error-wording.ts';
 import { routeFailureCard } from './route-failure.ts';
+
+const NO_REASON = 'The agent could not answer and gave no reason. Please try again.';
 
 /** The content knows more than the frame's own `error`, unless it is a bare JSON value. */
 export function readError({ content, error, error_code }: Received<InboundFrame>): TurnError {
@@ -105,6 +109,13 @@ export function handleSpecialAssistantText(
   return true;
 }
 
+/** Without it, a turn that has failed before its first word would look like one that had nothing to say. */
+function describeSilentFailure({ timeline }: Chat): string {
+  const { since } = findNewestRequest(timeline ?? []);
+  const hasSpoken = since.some((item) => item.type === 'error' || isReplyItem(item));
+  return hasSpoken ? '' : NO_REASON;
+}
+
 interface Incident extends TurnError {
   chat: Chat;
   request: SentOperation | null;
@@ -114,8 +125,9 @@ interface Incident extends TurnError {
 function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, incident: Incident): void {
   const { chat, request } = incident;
   aside(() => reportFailure(hub, chat.id, failure, incident.text));
-  function addCard({ text, ...options }: Card): void {
+  function addCard({ text: reason, ...options }: Card): void {
     const failedCompact = request?.kind === 'compact';
+    const text = reason || describeSilentFailure(chat);
     if (text) hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id), { ...options, failedCompact });
   }
   switch (failure.kind) {
