@@ -129,6 +129,17 @@ test.each<[name: string, events: Event[], steps: string[]]>([
     ['Planning', 'Ran Studio command print(1) print(1) said'],
   ],
   [
+    'a headline that grows into a whole thought after the next step began',
+    [
+      ['think', 'r', '**Planning**'],
+      ['hint', 'Searching', 'pads'],
+      ['hint', 'Searching', 'spawns'],
+      ['edit', 'game.A'],
+      ['think', 'r', 'Prose'],
+    ],
+    ['Prose', '[search] Searched pads', '[search] Searched spawns', 'game.A'],
+  ],
+  [
     'a thought after a "Thinking" row that gained words',
     [
       ['hint', 'Thinking'],
