@@ -20,8 +20,8 @@ export interface RenderOptions {
   scrollToBottom?: boolean;
   /** Begin again with the newest items only. */
   resetChunk?: boolean;
-  /** Measures of the scroll box before older items come in above what is being read. */
-  preserveScrollOffset?: { previousHeight: number; previousTop: number };
+  /** Older items come in above those drawn, from the index `drawnFrom` on. The scroll box had these measures. */
+  preserveScrollOffset?: { previousHeight: number; previousTop: number; drawnFrom: number };
 }
 
 /** What an error card carries beside its text. */

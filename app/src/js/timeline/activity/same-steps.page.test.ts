@@ -323,6 +323,9 @@ const FRAMES: readonly Frame[] = [
   ['emit', { content: { message: 'A fallback' } }],
   ['playtest_event', { event: 'start' }],
   ['playtest_event', { event: 'stop', message: 'It works' }],
+  ['script_diff', { path: 'game.A', editedContent: 'x' }],
+  ['chat_image', { path: '/render.png' }],
+  ['script_save_notice', { content: { state: 'saved', text: 'Saved' } }],
 ];
 
 /** The stored timeline, with numbers for the ids, which are made up anew each time. */
@@ -332,6 +335,18 @@ function stored(): unknown {
   return JSON.parse(
     ids.reduce((whole, id, index) => whole.replaceAll(JSON.stringify(id), `"#${index}"`), text),
   );
+}
+
+/** What a reader finds in the chat, all work unfolded: a line for each part, with the box that it lies in. */
+function drawn(): string[] {
+  for (const header of page.all('.turn-work:not(.expanded) > .turn-work-header')) header.click();
+  const parts =
+    '.status-content, .thinking-header, .md, .card-head, .turn-separator, .turn-work-label, figure';
+  return page.all(`:is(${parts}):not([data-synthetic] *)`).map((part) => {
+    const box = part.closest<HTMLElement>('[data-group-kind]')?.dataset.groupKind ?? '';
+    const marks = [...part.querySelectorAll('span')].map(({ className }) => className);
+    return [box, part.className, part.textContent.replace(/\s+/g, ''), ...marks].join(' ');
+  });
 }
 
 const VIEWS = {
@@ -347,9 +362,9 @@ const VIEWS = {
 function playTurn(frames: readonly Frame[], look: (step: number) => void): unknown {
   vi.setSystemTime(1_000_000);
   page.a.timeline = [];
-  page.show(page.a);
   page.hub.addToTimeline({ type: 'user', content: 'Go' }, page.a);
   page.hub.startProcessingChat('a');
+  page.show(page.a);
   for (const [step, [type, fields]] of frames.entries()) {
     look(step);
     vi.advanceTimersByTime(100);
@@ -360,9 +375,11 @@ function playTurn(frames: readonly Frame[], look: (step: number) => void): unkno
 }
 
 /** All sequences together draw for longer than one test may take on a busy machine. */
-const SEEDS_AT_ONCE = 20;
+const SEEDS_AT_ONCE = 10;
 
-test.each([false, true].flatMap((hidden) => [1, 21, 41].map((firstSeed) => [hidden, firstSeed] as const)))(
+test.each(
+  [false, true].flatMap((hidden) => [1, 11, 21, 31, 41, 51].map((firstSeed) => [hidden, firstSeed] as const)),
+)(
   'any frames leave the same chat however it is looked at, thoughts hidden: %s, sequences from %i on',
   (hidden, firstSeed) => {
     setHideThinkingEnabled(hidden);
@@ -371,6 +388,9 @@ test.each([false, true].flatMap((hidden) => [1, 21, 41].map((firstSeed) => [hidd
       const frames = Array.from({ length: 12 }, () => FRAMES[random(FRAMES.length)] ?? hintFrame('Working'));
       const told = JSON.stringify(frames);
       const expected = playTurn(frames, VIEWS.watched);
+      const watched = drawn();
+      page.show(page.a);
+      expect(drawn(), `drawn anew: ${told}`).toEqual(watched);
       for (const [name, look] of Object.entries(VIEWS))
         expect(playTurn(frames, look), `${name}: ${told}`).toEqual(expected);
     }

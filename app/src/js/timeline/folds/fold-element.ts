@@ -2,6 +2,7 @@ import { afterPaint } from '../../ui/after-paint.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { type TurnFold, turnWorkLabel } from './fold-plan.ts';
+import { joinSteps } from './search-group.ts';
 
 /** More than this is gone in a blink: laying it all out once more would only hold up the answer. */
 const MOST_ITEMS_SEEN_FOLDING = 60;
@@ -37,6 +38,32 @@ export function createTurnWorkElement(turn: TurnFold, work: readonly DrawWork[])
   undrawn.set(block, work);
   if (isOpen) ensureWorkIsDrawn(block);
   return block;
+}
+
+/** Folds elements that are on the page already. Pictures that stood between them stay outside. */
+export function moveIntoFold(body: HTMLElement, elements: readonly HTMLElement[]): void {
+  for (const element of elements) {
+    const above = body.lastElementChild;
+    body.append(element);
+    joinSteps(above, element);
+  }
+}
+
+/** Puts the work of `earlier`, which lies further up in the same turn, into the fold of what follows it. */
+export function putWorkAbove(fold: HTMLElement, earlier: HTMLElement): void {
+  const { timelineItemId } = earlier.dataset;
+  if (timelineItemId) fold.dataset.timelineItemId = timelineItemId;
+  const label = earlier.querySelector('.turn-work-label')?.textContent ?? '';
+  fold.querySelector('.turn-work-label')?.replaceChildren(label);
+  const body = fold.querySelector('.turn-work-body');
+  if (!body?.hasChildNodes()) {
+    undrawn.set(fold, [...(undrawn.get(earlier) ?? []), ...(undrawn.get(fold) ?? [])]);
+    return;
+  }
+  ensureWorkIsDrawn(earlier);
+  const work = earlier.querySelector('.turn-work-body');
+  joinSteps(work?.lastElementChild, body.firstElementChild);
+  body.prepend(...(work?.children ?? []));
 }
 
 /** Keeps a fold open for a reader who is in the middle of the work when its turn ends. */

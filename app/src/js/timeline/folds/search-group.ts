@@ -31,16 +31,41 @@ export function placeStatusElement(
   row.dataset.stepGroup = kind;
   if (kind === 'search') row.dataset.searchStep = '1';
   const last = container.lastElementChild;
-  if (last instanceof HTMLElement && last.dataset.groupKind === kind) {
-    appendStepToGroup(last, row);
-  } else if (last instanceof HTMLElement && last.dataset.stepGroup === kind) {
-    const group = createGroupElement(kind);
-    last.replaceWith(group);
-    appendStepToGroup(group, last);
-    appendStepToGroup(group, row);
+  if (last instanceof HTMLElement && readKind(last) === kind) {
+    appendStepToGroup(ensureGroup(last, kind), row);
   } else {
+    refineSearchStepText(row);
     container.append(row);
   }
+}
+
+/** The kind of a box or of a row that stands alone. */
+function readKind({ dataset }: HTMLElement): StepGroupKind | null {
+  const kind = dataset.groupKind ?? dataset.stepGroup;
+  return kind === 'search' || kind === 'blender' ? kind : null;
+}
+
+/** The box itself, or a new one around a row that stands alone. */
+function ensureGroup(element: HTMLElement, kind: StepGroupKind): HTMLElement {
+  if (element.dataset.groupKind) return element;
+  const group = createGroupElement(kind);
+  element.replaceWith(group);
+  appendStepToGroup(group, element);
+  return group;
+}
+
+/** Gives two neighbours one box when both hold steps of one kind. */
+export function joinSteps(above: Element | null | undefined, below: Element | null | undefined): void {
+  if (!(above instanceof HTMLElement && below instanceof HTMLElement)) return;
+  const kind = readKind(above);
+  if (!kind || kind !== readKind(below)) return;
+  const earlier = ensureGroup(above, kind);
+  const group = ensureGroup(below, kind);
+  const body = group.querySelector('.search-group-body');
+  body?.prepend(...(earlier.querySelector('.search-group-body')?.children ?? []));
+  earlier.remove();
+  const count = group.querySelector('.search-group-count');
+  if (body && count instanceof HTMLElement) setGroupStepCount(count, body.childElementCount, false);
 }
 
 function createGroupElement(kind: StepGroupKind): HTMLElement {

@@ -5,6 +5,8 @@ export {
   ensureWorkIsDrawn,
   installTurnWorkToggle,
   keepFoldOpen,
+  moveIntoFold,
+  putWorkAbove,
 } from './fold-element.ts';
 export {
   formatWorkedDuration,

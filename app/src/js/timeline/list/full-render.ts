@@ -31,19 +31,22 @@ import {
 } from '../activity/row-element.ts';
 import { createRuntimeSetupElement, isRuntimeSetup } from '../activity/runtime-setup.ts';
 import { createErrorElement } from '../error-cards/error-card.ts';
+import { joinSteps } from '../folds/search-group.ts';
 import {
   animateTurnWorkClosing,
   createTurnWorkElement,
   ensureWorkIsDrawn,
   keepFoldOpen,
+  moveIntoFold,
   planTurnWork,
+  putWorkAbove,
   type TurnFold,
 } from '../folds/turn-work.ts';
 import { createCompactionElement, findRunningCompaction } from '../reasoning/compaction.ts';
 import { isStreaming } from '../reasoning/reasoning.ts';
 import { createThinkingElement, isHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 import { findTurnCostItem } from '../turns/costs.ts';
-import { findTimelineIndexById, getTurnFooterItems, itemsOfRunningTurn } from '../turns/turns.ts';
+import { getTurnFooterItems, itemsOfRunningTurn } from '../turns/turns.ts';
 import { createReplyBubble, createTurnSeparatorElement, createUserBubble } from './bubbles.ts';
 import { EXPANDED_RECENT_DIFF_CARDS } from './constants.ts';
 import { showFromItsEnd } from './from-its-end.ts';
@@ -94,13 +97,12 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   const start = window.open(chat.id, timeline, options.resetChunk ?? false);
   const drawing = new Drawing(hub, chat, timeline, start);
   if (start > 0) drawing.list.append(window.createChunkLoaderElement());
-  // Older items change nothing of the whole turns below them, however many of those have been loaded.
-  const kept = options.preserveScrollOffset && findFirstDrawnPrompt(list, timeline, start);
-  drawing.drawItems(kept?.index ?? timeline.length);
+  const end = options.preserveScrollOffset?.drawnFrom ?? timeline.length;
+  drawing.drawItems(end);
   if (options.scrollToBottom !== false) showFromItsEnd(drawing.list);
   const focused = document.activeElement;
   // The list is replaced in one step: an empty one in between would lose the scroll position.
-  if (kept) replaceAllBefore(kept.element, drawing.list);
+  if (end < timeline.length) putAbove(list, drawing.list);
   else list.replaceChildren(...drawing.list.childNodes);
   hub.messageEditor.showOpenEdit(chat, focused);
   syncPreviews(chat.id);
@@ -150,13 +152,17 @@ function foldDrawnWork(fold: TurnFold, drawn: HTMLElement[], followsEnd: boolean
   if (isInView && !followsEnd) keepFoldOpen(fold);
   const place = el('div');
   first.before(place);
-  const element = createTurnWorkElement(fold, [(body) => body.append(...drawn)]);
+  const element = createTurnWorkElement(fold, [(body) => moveIntoFold(body, drawn)]);
   place.replaceWith(element);
   // Below a long answer nobody sees the work fold away.
   if (isInView && followsEnd) animateTurnWorkClosing(element);
   else ensureWorkIsDrawn(element);
-  // The fold's own rule divides work from answer.
-  for (let next = element.nextElementSibling; next && !next.matches('.user'); ) {
+  removeSeparatorsFrom(element.nextElementSibling);
+}
+
+/** Between two messages of the user, the rule of a fold divides work from answer. */
+function removeSeparatorsFrom(element: Element | null): void {
+  for (let next = element; next && !next.matches('.user'); ) {
     const after = next.nextElementSibling;
     if (next.matches('.turn-separator')) next.remove();
     next = after;
@@ -176,16 +182,29 @@ function rememberPlace(list: HTMLElement): () => void {
   };
 }
 
-/** The first bubble of the list that opens a turn, with the index of its item. */
-function findFirstDrawnPrompt(list: HTMLElement, timeline: readonly TimelineItem[], start: number) {
-  const element = list.querySelector<HTMLElement>(':scope > .user:not(.user-bubble-steer)');
-  const index = findTimelineIndexById(timeline, element?.dataset.timelineItemId ?? '');
-  return element && index >= start ? { element, index } : undefined;
+/** Puts earlier messages above those in the list, which stay as they are: a reader may have opened or selected some. */
+function putAbove(list: HTMLElement, earlier: HTMLElement): void {
+  list.querySelector(':scope > .timeline-chunk-loader')?.remove();
+  const first = list.firstElementChild;
+  const fold = findFold([...earlier.children].reverse());
+  const rest = fold && findFold([...list.children]);
+  if (fold) removeSeparatorsFrom(first);
+  if (rest) {
+    // The turn goes on in the list. All of its work has one fold, above what stays outside.
+    putWorkAbove(rest, fold);
+    if (rest !== first) list.moveBefore(rest, first);
+    const elements = [...earlier.children];
+    rest.after(...elements.slice(elements.indexOf(fold) + 1));
+    fold.remove();
+  }
+  joinSteps(earlier.lastElementChild, list.firstElementChild);
+  list.prepend(...earlier.childNodes);
 }
 
-function replaceAllBefore(element: HTMLElement, drawn: HTMLElement): void {
-  while (element.previousSibling) element.previousSibling.remove();
-  element.before(...drawn.childNodes);
+/** The fold that comes before any message of the user. */
+function findFold(elements: readonly Element[]): HTMLElement | null {
+  const found = elements.find((element) => element.matches('.turn-work, .user'));
+  return found instanceof HTMLElement && found.matches('.turn-work') ? found : null;
 }
 
 /** Called once the new list is in the page, and before it is scrolled: the dock adds to its height. */
@@ -279,11 +298,17 @@ class Drawing {
       if (!item) continue;
       const fold = this.folds.get(item);
       if (!fold) drawSafely(item, () => this.draw(item, index));
-      else if (item === fold.items[0]) this.drawFold(fold);
+      else if (item === fold.items[0]) this.drawFold(fold, end);
       const legacyPreview = legacyPreviews.get(index);
       if (legacyPreview) this.list.append(createBlenderPreviewElement(legacyPreview));
     }
-    if (end < this.timeline.length) return;
+    if (end < this.timeline.length) {
+      // The end of a turn may be drawn already, without the snapshot that comes only now.
+      const previews = [...legacyPreviews].filter(([index]) => index >= end);
+      const elements = previews.map(([, preview]) => createBlenderPreviewElement(preview));
+      this.list.append(...elements.filter(({ isConnected }) => !isConnected));
+      return;
+    }
     const isPlaytesting = this.list.querySelector('.playtest-panel:not(.stopped)') !== null;
     if (this.isProcessing && !this.liveRowId && !this.compaction && !isPlaytesting) {
       this.list.append(createFallbackProcessingStatusElement(this.hub, this.chat.id));
@@ -325,9 +350,12 @@ class Drawing {
     return folds;
   }
 
-  private drawFold(fold: TurnFold): void {
+  private drawFold(fold: TurnFold, end: number): void {
     this.turnIsFolded = true;
-    const work = fold.items.map((item) => (body: HTMLElement) => {
+    // The rest of the turn may be drawn already.
+    const below = new Set(this.timeline.slice(end));
+    const items = fold.items.filter((item) => !below.has(item));
+    const work = items.map((item) => (body: HTMLElement) => {
       drawSafely(item, () => this.drawWork(item, body));
     });
     this.list.append(createTurnWorkElement(fold, work));

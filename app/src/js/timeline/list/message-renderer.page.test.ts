@@ -617,6 +617,28 @@ test('older items are put above the turns that are drawn, and the list then read
   await frames();
 });
 
+test('what is opened in a long turn stays as it is while the rest of the turn is loaded above', async () => {
+  const commands = Array.from({ length: 70 }, (_, step) => `print(${step})`);
+  hub.addToTimeline({ type: 'user', content: 'Go' }, chat);
+  for (const command of commands) {
+    hub.addToTimeline({ type: 'status', text: 'Ran Python', command, finalized: true }, chat);
+  }
+  hub.addToTimeline({ type: 'assistant', content: 'Done' }, chat);
+  hub.renderMessages();
+  const chips = () => [...list.querySelectorAll<HTMLElement>('.turn-work .status-command')];
+  list.querySelector<HTMLElement>('.turn-work-header')?.click();
+  const opened = chips().at(-1);
+  opened?.click();
+  const answer = list.lastElementChild;
+  list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+  await vi.waitFor(() => expect(list.querySelectorAll('.user')).toHaveLength(1));
+  expect(chips().map(({ textContent }) => textContent)).toEqual(commands);
+  expect(chips().at(-1)).toBe(opened);
+  expect(opened?.matches('.expanded')).toBe(true);
+  expect(list.lastElementChild).toBe(answer);
+  expect(list.querySelectorAll('.turn-work, .message-search-group')).toHaveLength(2);
+});
+
 test('a chat that has grown unseen is drawn from its newest items, and a return to its end leaves the oldest behind', async () => {
   hub.renderMessages();
   for (let index = 0; index < 500; index += 1) hub.addToTimeline({ type: 'user', content: `${index}` }, chat);

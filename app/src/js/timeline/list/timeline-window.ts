@@ -209,8 +209,12 @@ export class TimelineWindow {
     const { messagesScrollEl: scroller } = this;
     const chat = this.hub.store.getActiveChat();
     // The event of a scroll comes a frame late, when its list may be gone.
-    if (!chat?.timeline || !scroller?.isConnected) return;
-    const anchor = { previousHeight: scroller.scrollHeight, previousTop: scroller.scrollTop };
+    if (!chat?.timeline || chat.id !== this.lastRenderedChatId || !scroller?.isConnected) return;
+    const anchor = {
+      previousHeight: scroller.scrollHeight,
+      previousTop: scroller.scrollTop,
+      drawnFrom: this.start,
+    };
     const start = Math.max(chunkStart, this.start - TIMELINE_LOAD_SLICE_SIZE);
     this.timelineStartByChat.set(chat.id, start);
     this.hub.messageRenderer.render({ scrollToBottom: false, preserveScrollOffset: anchor });

@@ -6,10 +6,11 @@ import type { ThinkingUpdate } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { mayReportWork } from '../activity/activity-rows.ts';
 import { removeStatusRow, returnToItsPlace } from '../activity/row-element.ts';
 import { isBareThinking } from '../activity/steps.ts';
+import { joinSteps } from '../folds/search-group.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline, ensureTimelineForChat } from '../list/timeline-writer.ts';
@@ -59,6 +60,11 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
     delete item.statusHeadline;
     // The thought has outgrown its headline; its block takes over.
     removeFromTurn(hub, chat, ({ thinkingItemId }) => thinkingItemId === item.id);
+    if (chat.timeline?.at(-1) !== item && isOnScreen(hub, chat.id)) {
+      // Its place is above the items that have come since.
+      hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
+      return;
+    }
   } else if (isNew) {
     statusManager.finishThinkingHeadline(chat.id);
     // The block says already what a bare "Thinking" row would.
@@ -102,7 +108,11 @@ export function isStreaming(hub: Hub, chat: Chat, item: ThinkingItem): boolean {
 
 function removeThinkingBlock(hub: Hub, itemId: string, chatId: string): void {
   const list = messageList();
-  if (list && itemId && isOnScreen(hub, chatId)) findTagged(list, 'data-thinking-id', itemId)?.remove();
+  const block = list && itemId && isOnScreen(hub, chatId) && findTagged(list, 'data-thinking-id', itemId);
+  if (!block) return;
+  const { previousElementSibling: above, nextElementSibling: below } = block;
+  block.remove();
+  joinSteps(above, below);
 }
 
 /** Takes steps of the running turn out of the timeline. */
