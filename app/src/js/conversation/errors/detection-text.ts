@@ -86,32 +86,31 @@ const ROUTE_FAILURES = [
   'economy_route_failed',
   'economy routing is having trouble with this request',
   'standard is having trouble with this request',
-  'standard is temporarily unavailable',
 ];
-const ECONOMY_UNAVAILABLE = 'economy is temporarily unavailable';
-const ECONOMY_UNAVAILABLE_SENTENCE = new RegExp(`^\\W*(?:quorvex )?${ECONOMY_UNAVAILABLE}`);
+const ROUTE_UNAVAILABLE = /(?:economy|standard) is temporarily unavailable/;
+const ROUTE_UNAVAILABLE_SENTENCE = new RegExp(`^\\W*(?:quorvex )?${ROUTE_UNAVAILABLE.source}`);
 
 export function isQuorvexEconomyRouteFailedMessage(text: string): boolean {
-  return shows(text, ...ROUTE_FAILURES, ECONOMY_UNAVAILABLE);
+  return shows(text, ...ROUTE_FAILURES, ROUTE_UNAVAILABLE);
 }
 
-/** Whether a reply says that the route failed. It may as well be about the economy of the user's game. */
+/** Whether a reply says that the route failed. It may as well be about the economy or the shop of the user's game. */
 export function isRouteFailureReply(text: string): boolean {
   return (
     shows(text, ...ROUTE_FAILURES) ||
-    ECONOMY_UNAVAILABLE_SENTENCE.test(withoutSourceTag(text)) ||
-    (startsLikeProviderError(text) && shows(text, ECONOMY_UNAVAILABLE))
+    ROUTE_UNAVAILABLE_SENTENCE.test(withoutSourceTag(text)) ||
+    (startsLikeProviderError(text) && shows(text, ROUTE_UNAVAILABLE))
   );
 }
 
 const DEGENERATION_RETRY_MARKER = 'agent_loop_degenerated';
 const OLDER_DEGENERATION_WORDING = 'got stuck repeating the same action';
 const OLDER_DEGENERATION_SENTENCE = new RegExp(
-  `^(?:(?:the )?(?:model|agent|assistant|ai|quorvex) )?${OLDER_DEGENERATION_WORDING}`,
+  `^(?:(?:the )?(?:model|agent|assistant|quorvex) )?${OLDER_DEGENERATION_WORDING}`,
 );
 
 /**
- * Whether a reply says that the model was stopped for repeating itself. It may as well be about an NPC that is stuck.
+ * Whether a reply says that the model was stopped for repeating itself. It may as well be about the AI of an NPC.
  */
 export function isDegenerationStopMessage(text: string): boolean {
   return (
