@@ -214,6 +214,18 @@ test('a rename ends with Enter or a click elsewhere, Escape cancels it, and a re
   await vi.waitFor(() => expect(titles()).toEqual(['Untitled Chat', '<b>Doors</b>']));
 });
 
+test('a name of several lines is edited as one, and stays as it is when nobody changes it', () => {
+  const [chat] = hub.projects[0]?.chats ?? [];
+  const title = 'Add a coin\nwith sound';
+  Object.assign(chat ?? {}, { title });
+  hub.chatManager.startEditingName('a');
+  expect(nameField()?.value).toBe('Add a coin with sound');
+  nameField()?.blur();
+  expect(nameField()).toBeNull();
+  expect(chat?.title).toBe(title);
+  expect(hub.calls).not.toContain('chatSync.scheduleChatCommit');
+});
+
 test('a deleted chat leaves behind which scripts it has changed', async () => {
   const edit = { originalContent: '', editedContent: 'x', timestamp: 5 };
   const diffs = [

@@ -135,8 +135,8 @@ export function drawEditedChatRow(
     class: 'name-input chat-name-input',
     type: 'text',
     dir: 'auto',
-    value: title,
-    attrs: { 'aria-label': 'Chat name' },
+    // A field drops line breaks, and would join the words beside them.
+    attrs: { 'aria-label': 'Chat name', value: title.replace(/\s+/g, ' ') },
     dataset: { chatId: view.chatId },
   });
   return drawRow(

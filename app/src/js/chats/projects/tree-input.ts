@@ -148,14 +148,14 @@ export class TreeInput {
   }
 
   private finishRename({ dataset, value, defaultValue }: HTMLInputElement): void {
-    const { hub } = this;
+    const { editingChatId, editingProjectId, chatManager, projectManager } = this.hub;
     const { chatId, projectId } = dataset;
-    if (chatId && hub.editingChatId === chatId) hub.chatManager.finishEditingName(chatId, value);
-    else if (projectId && hub.editingProjectId === projectId) {
-      // The name that the field began with may be out of date: the stored list can have come back since.
-      if (value === defaultValue) this.cancelRename();
-      else hub.projectManager.finishEditingName(projectId, value);
-    }
+    const isEdited = chatId ? chatId === editingChatId : projectId === editingProjectId;
+    if (!isEdited) return;
+    // The name that the field began with may be out of date: a first prompt or the stored list can have come since.
+    if (value === defaultValue) this.cancelRename();
+    else if (chatId) chatManager.finishEditingName(chatId, value);
+    else if (projectId) projectManager.finishEditingName(projectId, value);
   }
 
   private handleListContextMenu(event: MouseEvent): void {
