@@ -1,6 +1,7 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { skillBody } from '../format/skill-format.ts';
 import { deflated, madeUpArchive } from '../testing/made-up-archives.ts';
+import { nameOf } from './paths.ts';
 import { rewriteRelativeLinks } from './relative-links.ts';
 import { importEntries, importFiles, importZip } from './skill-import.ts';
 
@@ -45,6 +46,23 @@ test.each([
     stripped: [],
     notices: [notice],
   });
+});
+
+test('of a chosen folder only the skill’s own Markdown is read: beside it may lie thousands of notes', async () => {
+  const reads = vi.spyOn(Blob.prototype, 'slice');
+  const choose = (...paths: string[]) =>
+    paths.map((webkitRelativePath) =>
+      Object.defineProperty(new File([MAIN], nameOf(webkitRelativePath)), 'webkitRelativePath', {
+        value: webkitRelativePath,
+      }),
+    );
+  const { skill } = await importFiles(
+    choose('all/a.md', 'all/mine/SKILL.md', 'all/mine/b.md', 'all/mine/c.py'),
+  );
+  expect(Object.keys(skill?.files ?? {})).toEqual(['SKILL.md', 'references/b.md']);
+  expect((await importFiles(choose('all/a.md', 'all/b.md'))).notices).toEqual([NO_SKILL]);
+  expect(reads.mock.contexts).toMatchObject([{ name: 'SKILL.md' }, { name: 'b.md' }]);
+  reads.mockRestore();
 });
 
 test.each([

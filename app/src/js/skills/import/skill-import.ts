@@ -32,8 +32,20 @@ interface SortedFiles {
 
 const textOf = ({ text, bytes }: ImportEntry) => text ?? new TextDecoder().decode(bytes);
 
+type WithPath = Pick<ImportEntry, 'path'>;
+
+/** The topmost main file, whose folder is the skill's. */
+function findMain<Entry extends WithPath>(entries: readonly Entry[]): Entry | undefined {
+  const [main] = entries
+    .filter(({ path }) => isMainFileName(nameOf(path)))
+    .sort((a, b) => depthOf(a.path) - depthOf(b.path));
+  return main;
+}
+
+const rootOf = (main: WithPath) => main.path.slice(0, -SKILL_MD.length);
+
 function sortFiles(entries: readonly ImportEntry[], main: ImportEntry): SortedFiles {
-  const root = main.path.slice(0, -SKILL_MD.length);
+  const root = rootOf(main);
   const taken = [{ from: SKILL_MD, to: SKILL_MD, text: textOf(main) }];
   const sorted: SortedFiles = { taken, stripped: [], collisions: [], hasFurtherSkill: false };
   const takenPaths = new Set<string>();
@@ -105,9 +117,7 @@ export function importEntries(incoming: readonly ImportEntry[], fallbackName = '
   const entries = incoming
     .map((entry) => ({ ...entry, path: withSlashes(entry.path) }))
     .filter(({ path }) => path && !isJunkPath(path));
-  const [main] = entries
-    .filter(({ path }) => isMainFileName(nameOf(path)))
-    .sort((a, b) => depthOf(a.path) - depthOf(b.path));
+  const main = findMain(entries);
   if (!main) return { skill: null, stripped: [], notices: [NO_SKILL_MD] };
 
   const sorted = sortFiles(entries, main);
@@ -169,10 +179,14 @@ export async function importFiles(files: readonly File[], fallbackName = ''): Pr
       fallbackName || first.name.slice(0, -'.zip'.length),
     );
   }
+  const chosen = files
+    .map((file) => ({ file, path: file.webkitRelativePath || file.name }))
+    .filter(({ path }) => !isJunkPath(path));
+  const main = findMain(chosen);
   const entries: ImportEntry[] = [];
-  for (const file of files) {
-    const path = file.webkitRelativePath || file.name;
-    const isRead = isMarkdownPath(path) && !isJunkPath(path);
+  for (const { file, path } of chosen) {
+    // Beside the skill may lie thousands of notes, and each takes its time.
+    const isRead = main && path.startsWith(rootOf(main)) && isMarkdownPath(path);
     // The beginning of a huge file is enough to refuse it; the whole would hold the page for seconds.
     entries.push({ path, text: isRead ? await file.slice(0, LIMITS.totalMax).text() : '' });
   }
