@@ -108,7 +108,7 @@ test('Cancel in one chat brings back what another has made of a script that was 
   await run.waitForTurn('over');
   await writeFile(file, newest);
 
-  await run.page.evaluate(`app.store.setActiveChat('${firstChat}')`);
+  await run.page.evaluate(`app.setActiveChat('${firstChat}')`);
   await revertTo(run, 0);
   expect(await readFile(file, 'utf8')).toBe('');
   await run.waitForText(`Work from elsewhere was taken back too: ${path}.`, '.message-edit-actions');

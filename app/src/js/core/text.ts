@@ -18,7 +18,7 @@ export function describeImageOnlyPrompt(count: number): string {
   return count === 1 ? '[Image attached]' : `[${count} images attached]`;
 }
 
-/** "Obby" for C:\\Games\\Obby\\, of whatever system the path is. */
+/** "Obby" for C:\Games\Obby\, of whatever system the path is. */
 export function lastNameOf(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? path;
 }
