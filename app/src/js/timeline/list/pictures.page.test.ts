@@ -3,6 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { TimelineItem } from '../../core/records.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
 import { loadStyles } from '../../testing/load-styles.ts';
+import { el } from '../../ui/dom.ts';
 import { toImageSource } from '../../ui/local-image-source.ts';
 
 let page: ChatPage;
@@ -38,6 +39,19 @@ test('a picture of a reply comes from this computer through the helper, and from
     ),
   );
   expect(page.texts('a')).toEqual(far.map(() => 'shot'));
+});
+
+test('a picture that stands alone in a prompt has an even frame', async () => {
+  const [, data = ''] = el('canvas', { width: 400, height: 290 }).toDataURL().split(',');
+  const images = [{ mime_type: 'image/png', data }];
+  page.a.timeline = [{ type: 'user', id: 'u', timestamp: 1, content: '', images }];
+  page.show(page.a);
+  const measure = (part: string) => page.all(part)[0]?.getBoundingClientRect() ?? new DOMRect();
+  await expect.poll(() => measure('img').height).toBeGreaterThan(100);
+  const [bubble, picture] = [measure('.message-content'), measure('.message-image-item')];
+  expect([picture.left - bubble.left, picture.top - bubble.top, bubble.bottom - picture.bottom]).toEqual([
+    5, 5, 5,
+  ]);
 });
 
 async function paint(width: number, height: number): Promise<string> {
