@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { pendingFileWork } from '../app/lib/window/page-files.ts';
+import { onFile, pendingFileWork } from '../app/lib/window/page-files.ts';
 import { keepProjectKey } from '../app/src/js/chats/storage/project-keys.ts';
 import { accountKeyOfProject } from '../app/src/js/core/account-key.ts';
 import { testChat } from '../app/src/js/testing/storage-kit.ts';
@@ -519,6 +519,27 @@ test('what a page hands over as it goes is in the store, and no older save repla
   expect((await again.chat('chat-1')).timeline).toMatchObject([{ content: 'Reply B' }]);
   expect((await again.chat('chat-3')).timeline).toHaveLength(1);
   await expect(read(chatFile('chat-2'))).rejects.toThrow('ENOENT');
+});
+
+test('the next page waits for what was handed over, however slowly the disk takes it', async () => {
+  const page = await store('chat-1');
+  let release = () => {};
+  const disk = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  for (const file of [MANIFEST, chatFile('chat-1')]) void onFile(inData(file), () => disk);
+  (await page.chat('chat-1')).title = 'Newer';
+  page.store.addChat('default', testChat('chat-2'));
+  page.manager.saveToLocal();
+  page.manager.handOverUnsaved();
+  void page.end();
+
+  const again = await openPage({ startWaitMs: 0 });
+  again.store.addChat('default', testChat('chat-3'));
+  again.manager.saveToLocal();
+  release();
+  await vi.waitFor(() => expect(chatIds(again)).toEqual(['chat-1', 'chat-2', 'chat-3']));
+  expect(await again.chat('chat-1')).toMatchObject({ title: 'Newer' });
 });
 
 /** Starts a save and holds its first request, to which `answer` then replies. */

@@ -1,5 +1,11 @@
 /** The page's store without a page: what it uses of the hub, and a host that keeps files. */
-import { deleteFile, pendingFileWork, readFile, writeFile } from '../app/lib/window/page-files.ts';
+import {
+  deleteFile,
+  isDirectory,
+  pendingFileWork,
+  readFile,
+  writeFile,
+} from '../app/lib/window/page-files.ts';
 import { ProjectSyncManager } from '../app/src/js/chats/storage/project-sync-manager.ts';
 import type { Chat, Project } from '../app/src/js/core/records.ts';
 import { createTestHub, type TestHub } from '../app/src/js/testing/test-hub.ts';
@@ -28,6 +34,7 @@ export class StorePage {
       readFile,
       writeFile,
       deleteFile,
+      isDirectory,
     };
     Object.assign(globalThis, { shellBridge: this.bridge });
     this.secrets = secrets;

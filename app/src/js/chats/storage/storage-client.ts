@@ -24,7 +24,7 @@ const STORAGE_REPROBE_MAX_DELAY_MS = 300_000;
 const HAND_OVER_PATIENCE_MS = 3000;
 
 /** The host's plain files, each operation as far as the host has it. */
-export type HostFiles = Pick<Partial<OfferedBridge>, 'readFile' | 'writeFile' | 'deleteFile'>;
+export type HostFiles = Pick<Partial<OfferedBridge>, 'readFile' | 'writeFile' | 'deleteFile' | 'isDirectory'>;
 
 type Route = 'load' | 'commit' | 'recover' | 'delete' | 'sweep';
 
@@ -86,6 +86,10 @@ export class StorageClient {
   ) {}
 
   async readStorageFile(target: StorageTarget): Promise<StorageRead> {
+    // The page before may have left the document to the host, which a slow disk keeps waiting: the helper would give the old
+    // one. What the host is asked about a file it answers in order, so any question does.
+    const path = this.paths.of(target);
+    if (path) await this.files.isDirectory?.(path);
     const answer = await this.tryHelperStorage('load', target);
     if (!answer) return this.readThroughHost(target).catch((error) => unreadable(String(error)));
     const { success, content, status, deleted, recovered, quarantine, error } = answer;

@@ -90,7 +90,8 @@ export class ComposerSend {
   }
 
   private clearPromptDraft(chatId: string): void {
-    if (this.hub.promptStash.delete(chatId)) this.hub.markPromptStashDirty();
+    // At once, as the prompt is noted: a crash would bring both back.
+    if (this.hub.promptStash.delete(chatId)) this.hub.savePromptStash();
   }
 
   /** Sends at once when nothing has to be prepared, and never before an earlier send. */

@@ -54,10 +54,7 @@ test.each<[string, (work: UnsavedWork, chat: Chat) => unknown]>([
     use(new UnsavedWork(before), before.activeChat as Chat);
 
     const hub = createTestHub({ chats: [] });
-    hub.chatManager.createInProject = (projectId, seed) => {
-      const chat = createTestChat(seed);
-      return hub.store.addChat(projectId, chat) ? chat : null;
-    };
+    hub.projectManager.syncManager.ensureChatLoaded = async () => true;
     const prompts = new UnsavedWork(hub);
     Object.assign(hub.projectManager, { treeIsKnown: false });
     prompts.restoreChats();

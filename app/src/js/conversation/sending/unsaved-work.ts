@@ -1,4 +1,5 @@
 /** New chats, and what the user has sent, are noted at once until a save has taken them. A crash in between gives them back. */
+import { createStorageStubChat } from '../../chats/storage/chat-records.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isRecord, readList, readText } from '../../core/outside-values.ts';
@@ -81,7 +82,9 @@ export class UnsavedWork {
     return this.left.get(chatId)?.some(({ text }) => !text) ?? false;
   }
 
-  /** A chat that was never stored is made anew, for what was sent or begun there. */
+  /**
+   * A chat that the list of chats lacks comes back for what was sent or begun there, with all that has reached its file.
+   */
   restoreChats(): void {
     const { hub } = this;
     if (!hub.projectManager.treeIsKnown) return;
@@ -89,8 +92,18 @@ export class UnsavedWork {
       if (hub.store.getChatById(chatId)) continue;
       const project =
         hub.projects.find(({ id }) => id === entry?.projectId) ?? hub.projectManager.getActive();
-      const options = { isBehind: true, isAsked: false };
-      hub.chatManager.createInProject(project?.id ?? '', { id: chatId }, options);
+      if (!project) continue;
+      const selection = {
+        provider: hub.normalizeModelProvider(hub.modelProvider),
+        model: hub.selectedModel ?? '',
+      };
+      const chat = createStorageStubChat(chatId, { createdAt: entry?.sentAt }, selection);
+      hub.store.addChat(project.id, chat);
+      hub.saveProjects();
+      // Only the file knows its name.
+      void hub.projectManager.syncManager
+        .ensureChatLoaded(chat, project.id)
+        .then(() => hub.renderProjectList());
     }
   }
 
