@@ -36,10 +36,10 @@ export class SettingsNav implements SettingsNavApi {
       this.showSection(this.activeSection);
     });
 
-    // Panels draw their rows anew while a search runs, too.
+    // Panels draw, show and hide their rows while a search runs, too.
     new MutationObserver(() => {
       if (search.value) this.applySearch(search.value);
-    }).observe(byId('settings-scroll'), { childList: true, subtree: true });
+    }).observe(byId('settings-scroll'), { childList: true, subtree: true, attributeFilter: ['class'] });
 
     let wasHidden = root.classList.contains('hidden');
     new MutationObserver(() => {
@@ -116,9 +116,10 @@ export class SettingsNav implements SettingsNavApi {
   }
 }
 
-/** Rows that the page hides by itself don't count, nor do sections of another platform. */
+/** What the page hides by itself doesn't count, nor do sections of another platform. */
 function hasHit(section: HTMLElement): boolean {
   const isElsewhere =
     section.classList.contains('platform-win32-only') && !document.body.classList.contains('platform-win32');
-  return !isElsewhere && section.querySelector('.settings-row:not(.is-search-miss, .hidden)') !== null;
+  if (isElsewhere || section.classList.contains('hidden')) return false;
+  return section.querySelector('.settings-row:not(.is-search-miss, .hidden)') !== null;
 }
