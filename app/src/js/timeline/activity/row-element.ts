@@ -4,7 +4,7 @@ import {
   stopBlenderImportProgress,
 } from '../../cards/blender/blender-import-progress.ts';
 import type { Hub } from '../../core/hub.ts';
-import type { Chat, StatusItem, TimelineItem } from '../../core/records.ts';
+import type { Chat, StatusItem } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { statusCommandHTML } from '../../ui/status-command.ts';
@@ -12,7 +12,6 @@ import { placeStatusElement, refineSearchStepText } from '../folds/search-group.
 import { matchStepGroupKind } from '../folds/step-kinds.ts';
 import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
-import { readItemIds } from '../list/timeline-window.ts';
 import type { Timeline } from '../turns/turns.ts';
 import { isQuickLookupStatusText } from './activity-kinds.ts';
 import { syncCommandNode } from './command-chips.ts';
@@ -85,18 +84,15 @@ export function placeEditCard(container: HTMLElement, card: HTMLElement): void {
   container.insertBefore(card, last?.matches(LIVE_ROW) ? last : null);
 }
 
-/**
- * Moves an element above what the timeline holds after its item: a finished row above the cards that came while it was
- * spinning, and a thought above the steps that came while it was a headline.
- */
-export function returnToItsPlace(element: HTMLElement, item: TimelineItem, timeline: Timeline): void {
+/** A finished row goes back above the cards that came while it was spinning: its step began before them. */
+function returnToItsPlace(row: HTMLElement, item: StatusItem, timeline: Timeline): void {
   const later = new Set(timeline.slice(timeline.lastIndexOf(item) + 1).map(({ id }) => id));
-  const isLater = (other: Element | null): other is Element =>
-    other !== null && [...readItemIds(other)].some((id) => later.has(id));
-  let place: Element = element;
+  const isLater = (element: Element | null): element is HTMLElement =>
+    element instanceof HTMLElement && later.has(element.dataset.timelineItemId ?? '');
+  let place = row;
   while (isLater(place.previousElementSibling)) place = place.previousElementSibling;
-  // Unlike an element that is taken out and put in again, one that is moved keeps the keyboard.
-  if (place !== element) element.parentElement?.moveBefore(element, place);
+  // Unlike a row that is taken out and put in again, one that is moved keeps the keyboard.
+  if (place !== row) row.parentElement?.moveBefore(row, place);
 }
 
 // ---- the rows of the chat on screen, while its turn runs

@@ -8,7 +8,7 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { mayReportWork } from '../activity/activity-rows.ts';
-import { removeStatusRow, returnToItsPlace } from '../activity/row-element.ts';
+import { removeStatusRow } from '../activity/row-element.ts';
 import { isBareThinking } from '../activity/steps.ts';
 import { joinSteps } from '../folds/search-group.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
@@ -92,9 +92,7 @@ function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
   if (!streaming) hub.statusManager.scheduleProcessingFallback();
   const block = findTagged(list, 'data-thinking-id', item.id);
   if (!block) {
-    const element = createThinkingElement(item, { streaming });
-    appendLive(hub, element);
-    returnToItsPlace(element, item, chat.timeline ?? []);
+    appendLive(hub, createThinkingElement(item, { streaming }));
     return;
   }
   syncThinkingElement(block, item, { streaming });
