@@ -8,13 +8,14 @@ const EXCHANGES = 40;
 
 let run: AppRun;
 
-async function openChat(exchanges = EXCHANGES): Promise<void> {
+async function openChat(exchanges = EXCHANGES, end = ''): Promise<void> {
   await run.newChat();
   await run.page.evaluate(`{
     const exchange = (_, index) => ['user', 'assistant'].map((type) => ({
       id: type + index, type, timestamp: 1000000 + index, content: 'The stage is **saved** ' + index,
     }));
     app.activeChat.timeline = Array.from({ length: ${exchanges} }, exchange).flat();
+    app.activeChat.timeline.at(-1).content += ${JSON.stringify(end)};
     app.messageRenderer.render();
   }`);
   await run.waitForText(`saved ${exchanges - 1}`);
@@ -53,6 +54,23 @@ test('the pointer leaves the styles of a text alone that it passes', async () =>
   expect(restyled).toBeLessThan(LINES);
 });
 
+test('a step of a running turn leaves the styles of the earlier ones alone', async () => {
+  const STEPS = 100;
+  await run.newChat();
+  const step = (name: number) =>
+    `app.messageHandler.handle({ type: 'working_hint', session_id: app.activeChat.id,
+      content: { label: 'Running command ${name}', detail: '', command: 'print()' } });`;
+  await run.page.evaluate(`app.addToTimeline({ type: 'user', content: 'Work' }, app.activeChat);
+    app.startProcessingChat(app.activeChat.id);
+    app.messageRenderer.render();
+    ${Array.from({ length: STEPS }, (_, index) => step(index)).join('')}`);
+  await run.waitForText(`command ${STEPS - 1}`);
+  await waitUntilStill(run.page);
+  const { restyled } = await watchWork(run.page, step(STEPS));
+  await run.page.evaluate(`app.messageHandler.handle({ type: 'done', session_id: app.activeChat.id })`);
+  expect(restyled).toBeLessThan(STEPS);
+});
+
 test('the settings show before they ask anybody for what their later sections hold', async () => {
   const asked = (await run.page.evaluate(`(async () => {
     const { fetch } = window;
@@ -83,9 +101,9 @@ test('what follows above the view of a long reply is laid out once for each pict
   expect(forcedLayouts).not.toContain('changeAboveEnd');
 });
 
-test('another tab opens with one layout for its chat and one for the strip of tabs', async () => {
+test('another tab opens with one layout for its chat, coloured code included, and one for the strip of tabs', async () => {
   // Of a longer chat, what stands above the view would follow within the time that is watched.
-  await openChat(4);
+  await openChat(4, '\n\n```lua\nlocal stage = 1\n```');
   const chatId = await run.page.evaluate('app.activeChat.id');
   await openChat();
   await waitUntilStill(run.page);

@@ -42,7 +42,11 @@ function track(scroller: HTMLElement): void {
   measure(scroller);
   if (scrollersWithListener.has(scroller)) return;
   scrollersWithListener.add(scroller);
-  scroller.addEventListener('scroll', () => noticeScrolling(scroller), { passive: true });
+  const notice = () => {
+    // Right after our own write `settle` looks, in the same frame: here it would take a layout more.
+    if (framesToSettle === 0) noticeScrolling(scroller);
+  };
+  scroller.addEventListener('scroll', notice, { passive: true });
 }
 
 /** The event of our own write comes a frame later, when more content may have landed: not the user's doing. */
@@ -67,6 +71,7 @@ function settle(): void {
   framesToSettle--;
   if (framesToSettle > 0) requestAnimationFrame(settle);
   const scroller = trackedScroller;
+  if (scroller) noticeScrolling(scroller);
   // Both heights are rounded, so a part of a pixel may always be left.
   if (scroller?.scrollTop === endPosition && measureDistance(scroller) >= 1) scrollToEnd(scroller);
 }
@@ -97,6 +102,7 @@ export function scrollChatMessagesToEnd({ force = false } = {}): void {
     const current = getChatMessagesScroller();
     if (!current) return;
     track(current);
+    if (!forced) noticeScrolling(current);
     if (forced || isPinned()) scrollToEnd(current);
   });
 }

@@ -142,7 +142,7 @@ export class ChatActivation {
     const { hub } = this;
     const project = findProjectOfChat(hub.projects, chat);
     if (!project) return;
-    console.log('[CHAT] Auto-deleting empty chat:', chat.id);
+    afterPaint(() => console.log('[CHAT] Auto-deleting empty chat:', chat.id));
     hub.projectManager.markChatDirty(chat.id);
     project.chats.splice(project.chats.indexOf(chat), 1);
     hub.saveProjects();
@@ -220,7 +220,9 @@ export class ChatActivation {
   private fillComposer(chat: Chat): void {
     const { hub } = this;
     const input = messageInput();
-    input.value = hub.getRestorablePromptDraft(chat.id);
+    const draft = hub.getRestorablePromptDraft(chat.id);
+    // Writing the same text would still take the styles of the whole page.
+    if (input.value !== draft) input.value = draft;
     hub.slashCommandManager.updateForInput(input.value);
     hub.renderComposerImagePreview();
     hub.renderComposerContextUsage(chat);

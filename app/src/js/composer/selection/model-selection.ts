@@ -4,6 +4,7 @@ import type { ModelSelection } from '../../core/records.ts';
 import { KEYS, reasoningLevelKey, set } from '../../core/storage.ts';
 import * as catalog from '../../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../../models/release-availability.ts';
+import { afterPaint } from '../../ui/after-paint.ts';
 import { findById } from '../../ui/dom.ts';
 
 const TRACED_MODEL_SELECTION_KEYS = ['model', 'provider', 'useQuorvexCredits'] as const;
@@ -102,13 +103,22 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
     this.renderMessages();
   },
   selectModel(provider, model) {
+    const before = this.store.get('modelSelection');
     this.updateModelSelection({ provider, model });
     this.applyDefaultAutoPlaytestForMode();
+    const refresh = () => {
+      this.refreshModelOptions().catch((error: unknown) => {
+        console.warn('Failed to refresh model options after provider change:', error);
+      });
+    };
+    if (this.store.get('modelSelection') === before) {
+      // The footer shows it already. Who has signed in meanwhile may be asked later.
+      afterPaint(refresh);
+      return;
+    }
     this.renderComposerContextUsage();
     // Before its first wait it draws the whole footer.
-    this.refreshModelOptions().catch((error: unknown) => {
-      console.warn('Failed to refresh model options after provider change:', error);
-    });
+    refresh();
   },
   coerceModelForProvider(provider, model) {
     const wanted = catalog.normalizeSelectedModel(model);

@@ -4,6 +4,7 @@
  */
 import { afterPaint } from '../../ui/after-paint.ts';
 import { changeAboveEnd } from '../../ui/chat-scroll.ts';
+import { colourCodeOf } from '../code-colours.ts';
 
 /** Blocks of text (paragraphs, lists, tables, code) that follow within one picture. */
 const BLOCKS_IN_SLICE = 40;
@@ -19,6 +20,7 @@ export function showFromItsEnd(messages: ParentNode): void {
     room -= getLeastHeight(block);
     return room < 0;
   });
+  colourCodeOf(blocks.slice(0, blocks.length - above.length));
   if (above.length < BLOCKS_IN_SLICE) return;
   for (const block of above) block.classList.add('hidden');
   showNext(above);
