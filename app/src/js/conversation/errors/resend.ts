@@ -1,9 +1,10 @@
 /** Sending a chat's last request again, and what the actions of error cards prepare for it. */
 import type { ExecutionSelection, SendOptions } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
-import { readText, readTrimmedText } from '../../core/outside-values.ts';
+import { readTrimmedText } from '../../core/outside-values.ts';
 import type { Chat, ImageAttachment, TimelineItem } from '../../core/records.ts';
 import { CODEX_FREE_DEFAULT_MODEL } from '../../models/model-catalog.ts';
+import { readWrittenText } from '../../timeline/list/prompt-text.ts';
 import { findNewestRequest } from '../../timeline/turns/requests.ts';
 import { refuseWhileEditing } from '../rewind/notices.ts';
 import { findChoice } from '../sending/execution.ts';
@@ -20,7 +21,7 @@ function promptToResend(timeline: readonly TimelineItem[]): ResentPrompt | null 
   const { prompt, isFailedCompact, since } = findNewestRequest(timeline);
   if (isFailedCompact) return { content: '/compact', images: [], wasAnswered: false };
   if (!prompt) return null;
-  const content = readText(prompt.content);
+  const content = readWrittenText(prompt);
   const images = prompt.images ?? [];
   const wasAnswered = since.some(
     (item) => (item.type === 'assistant' || item.type === 'emit') && readTrimmedText(item.content) !== '',

@@ -449,6 +449,17 @@ test('an edited steer takes back what followed it, and goes out as a turn with i
   expect(hub.frames.at(-1)).toMatchObject({ prompt: 'better', images, rewind: true });
 });
 
+test('a steer of pictures alone is edited without the words that stand for them', async () => {
+  const images = [{ mime_type: 'image/png', data: 'AAAA' }];
+  type('one');
+  hub.addToTimeline({ type: 'user', content: '[Image attached]', images, bubbleVariant: 'steer' }, a);
+  receive(a, 'done');
+  await rewind(1, false);
+  expect(box().value).toBe('');
+  save('');
+  expect(hub.frames.at(-1)).toMatchObject({ prompt: '', images });
+});
+
 test('a save without a key keeps the edit, and a blank one cancels it', async () => {
   turn(a, 'one');
   const before = stored(a);

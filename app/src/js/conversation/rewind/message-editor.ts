@@ -10,11 +10,12 @@ import { ChatMap } from '../../core/chat-map.ts';
 import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import { readText, readTrimmedText } from '../../core/outside-values.ts';
+import { readText } from '../../core/outside-values.ts';
 import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat } from '../../core/records.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
+import { readWrittenText } from '../../timeline/list/prompt-text.ts';
 import { findById } from '../../ui/dom.ts';
 import { mayUseKeyOf } from '../sending/key-check.ts';
 import { titleFromPrompt } from '../sending/turn-start.ts';
@@ -192,7 +193,7 @@ export class MessageEditor implements MessageEditorApi {
 
   private openEdit(chat: Chat, { item, messageIndex }: EditedMessage): OpenEdit {
     const { editBackup, editDraft } = chat;
-    const original = readText(item.content);
+    const original = readWrittenText(item);
     const draft =
       editBackup?.draft ?? (editDraft?.messageIndex === messageIndex ? editDraft.text : undefined);
     const box = new EditBox({
@@ -248,9 +249,9 @@ export class MessageEditor implements MessageEditorApi {
     const { hub } = this;
     const message = findMessage(chat, messageIndex);
     if (!message || this.isWritingScripts(chat.id)) return;
-    const { content, images = [], bubbleVariant } = message.item;
+    const { images = [], bubbleVariant } = message.item;
     const text = typed.trim();
-    const wasOnlyImages = images.length > 0 && !readTrimmedText(content);
+    const wasOnlyImages = images.length > 0 && !readWrittenText(message.item).trim();
     if (!text && !wasOnlyImages) {
       void this.cancel(chat, messageIndex);
       return;

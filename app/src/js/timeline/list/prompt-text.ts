@@ -1,4 +1,6 @@
-/** The text that a prompt's bubble shows. */
+/** The text of prompts and steers, as their bubbles show it and as the user wrote it. */
+import { readText } from '../../core/outside-values.ts';
+import type { UserItem } from '../../core/records.ts';
 
 const IMAGE_PLACEHOLDER = /^\[(?:\d+\s+)?images?\s+attached\]$/i;
 const STUDIO_FIX_REQUEST =
@@ -7,6 +9,12 @@ const STUDIO_FIX_REQUEST =
 /** Stands for the text of a prompt that is nothing but pictures. */
 export function isImagePlaceholderText(text: string): boolean {
   return IMAGE_PLACEHOLDER.test(text);
+}
+
+/** What the user has written. A steer of pictures alone is stored with a text that stands for them. */
+export function readWrittenText({ content, images }: Pick<UserItem, 'content' | 'images'>): string {
+  const text = readText(content);
+  return images?.length && isImagePlaceholderText(text.trim()) ? '' : text;
 }
 
 /** Early versions sent a whole report with "Fix with Quorvex". Empty for any other prompt. */
