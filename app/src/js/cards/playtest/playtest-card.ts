@@ -7,6 +7,7 @@ import { drawMessage } from '../../timeline/message-formatter.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { highlightLua } from '../../ui/lua-highlighter.ts';
+import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { createThumbnail, ownClick } from '../../ui/thumbnails.ts';
 import {
   describeStatus,
@@ -30,7 +31,7 @@ export function createPlaytestCard(hub: Hub, item: PlaytestItem, running: Runnin
     { id: item.id, class: 'message assistant card playtest-panel', dataset: { timelineItemId: item.id } },
     el(
       'header',
-      { class: 'card-head', on: { click: () => toggleCard(card) } },
+      { class: 'card-head', on: { click: () => toggleCard(card, item) } },
       el('span', { class: 'badge playtest-badge' }, icon('play', { solid: true }), 'Playtest'),
       el('span', { class: 'playtest-status-text' }),
       el(
@@ -51,14 +52,16 @@ export function createPlaytestCard(hub: Hub, item: PlaytestItem, running: Runnin
       el('div', { class: 'playtest-result' }),
     ),
   );
-  setCollapsed(card, item.collapsed === true);
+  setCollapsed(card, !isKeptOpen(item.id, item.collapsed !== true));
   showState(card, item, running);
   showAdditions(hub, card, item);
   return card;
 }
 
-function toggleCard(card: HTMLElement): void {
-  setCollapsed(card, !card.classList.contains('collapsed'));
+function toggleCard(card: HTMLElement, { id }: PlaytestItem): void {
+  const isOpen = card.classList.contains('collapsed');
+  setCollapsed(card, !isOpen);
+  keepOpenState(id, isOpen);
 }
 
 export function setCollapsed(card: HTMLElement, isCollapsed: boolean): void {
@@ -88,7 +91,9 @@ export function showState(card: HTMLElement, item: PlaytestItem, running: Runnin
 export function showAdditions(hub: Hub, card: HTMLElement, item: PlaytestItem): void {
   const scripts = scriptsOf(item);
   if (scripts.length > 0) card.querySelector('.playtest-waiting')?.remove();
-  appendMissing(card.querySelector('.playtest-scripts'), scripts, createScriptEntry);
+  appendMissing(card.querySelector('.playtest-scripts'), scripts, (script) =>
+    createScriptEntry(script, item),
+  );
   card.querySelectorAll('.playtest-shots').forEach((strip, index) => {
     const script = scripts[index];
     if (script) appendMissing(strip, screenshotsOf(script), (screenshot) => createTile(hub, screenshot));
@@ -102,19 +107,27 @@ function appendMissing<Entry>(parent: Element | null, entries: Entry[], draw: (e
   for (const entry of entries.slice(parent?.childElementCount)) parent?.append(draw(entry));
 }
 
-function createScriptEntry(script: PlaytestScript): HTMLElement {
+function createScriptEntry(script: PlaytestScript, item: PlaytestItem): HTMLElement {
   const context = script.runContext === 'server' ? 'server' : 'client';
   const { label, icon: iconName } = CONTEXTS[context];
+  const key = `${item.id} ${readText(script.id)}`;
   const block = el('pre', {
     class: 'playtest-code',
     tabIndex: 0,
     attrs: { 'aria-label': `${label} script` },
   });
 
-  function toggle(head: HTMLElement): void {
+  function showOpen(head: Element | null, isOpen: boolean): void {
     // Few scripts are ever opened.
-    if (!block.hasChildNodes()) block.append(colourCode(readText(script.code)));
-    head.setAttribute('aria-expanded', String(entry.classList.toggle('expanded')));
+    if (isOpen && !block.hasChildNodes()) block.append(colourCode(readText(script.code)));
+    entry.classList.toggle('expanded', isOpen);
+    head?.setAttribute('aria-expanded', String(isOpen));
+  }
+
+  function toggle(head: HTMLElement): void {
+    const isOpen = !entry.classList.contains('expanded');
+    showOpen(head, isOpen);
+    keepOpenState(key, isOpen);
   }
 
   const entry = el(
@@ -136,6 +149,7 @@ function createScriptEntry(script: PlaytestScript): HTMLElement {
     block,
     el('div', { class: 'playtest-shots' }),
   );
+  if (isKeptOpen(key)) showOpen(entry.firstElementChild, true);
   return entry;
 }
 

@@ -11,6 +11,7 @@ import type { Chat, PlaytestItem, PlaytestScreenshot, PlaytestScript } from '../
 import { appendLive, findTagged, messageList } from '../../timeline/list/message-list.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { keepOpenState } from '../../ui/open-state.ts';
 import {
   createPlaytestCard,
   setCollapsed,
@@ -119,6 +120,7 @@ export class PlaytestPanel implements PlaytestPanelApi {
       return;
     }
     appendResultMessage(item, message);
+    keepOpenState(item.id, true);
     this.saveAndDraw(chat, item, (card) => setCollapsed(card, false));
   }
 

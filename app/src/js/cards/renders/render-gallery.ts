@@ -8,6 +8,7 @@ import { copyTextToClipboard } from '../../timeline/turns/meta-rows.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { showNoticeToast } from '../../ui/notice-toast.ts';
+import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { ownClick, type PictureOptions, reuseThumbnails } from '../../ui/thumbnails.ts';
 import {
   assetAddress,
@@ -20,9 +21,6 @@ import {
 
 const COLLAPSED_TILE_COUNT = 24;
 const COPIED_RESET_MS = 1500;
-
-/** "Show all" holds through every redraw, until the page is loaded again. */
-const expandedGalleries = new Set<string>();
 
 export function createRenderGalleryElement(item: RenderGalleryItem, options: PictureOptions): HTMLElement {
   const id = readText(item.id);
@@ -45,13 +43,13 @@ export function updateRenderGalleryElement(
 ): void {
   const images = sanitizeRenderGalleryImages(item.images);
   const title = readGalleryTitle(item.title);
-  const shown = expandedGalleries.has(item.id) ? images : images.slice(0, COLLAPSED_TILE_COUNT);
+  const shown = isKeptOpen(item.id) ? images : images.slice(0, COLLAPSED_TILE_COUNT);
   // Each control names itself in `data-control`, by which its successor gets the focus.
   const focused = element.querySelector<HTMLElement>(':focus')?.dataset.control;
   const thumbnail = reuseThumbnails(element);
 
   function showAll(): void {
-    expandedGalleries.add(item.id);
+    keepOpenState(item.id, true);
     updateRenderGalleryElement(element, item, options);
     element.querySelectorAll<HTMLElement>('.render-thumb')[COLLAPSED_TILE_COUNT]?.focus();
   }

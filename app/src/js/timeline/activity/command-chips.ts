@@ -7,6 +7,7 @@ import type { StatusItem } from '../../core/records.ts';
 import { highlightCode } from '../../ui/code-highlighter.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { highlightLua } from '../../ui/lua-highlighter.ts';
+import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import {
@@ -102,8 +103,24 @@ function toggle(event: Event): void {
   if (!(event.target instanceof Element)) return;
   const chip = event.target.closest<HTMLElement>('.status-command');
   if (!chip || isSelecting(chip)) return;
-  chip.setAttribute('aria-expanded', String(chip.classList.toggle('expanded')));
+  const isOpen = !chip.classList.contains('expanded');
+  showOpen(chip, isOpen);
+  keepOpenState(commandKeyOf(chip), isOpen);
+}
+
+const commandKeyOf = (chip: Element) =>
+  `command ${chip.closest<HTMLElement>('.message-status')?.dataset.timelineStatusId}`;
+
+function showOpen(chip: HTMLElement, isOpen: boolean): void {
+  chip.classList.toggle('expanded', isOpen);
+  chip.setAttribute('aria-expanded', String(isOpen));
   renderCommand(chip);
+}
+
+/** For a row that is drawn anew. */
+export function reopenCommand(row: HTMLElement): void {
+  const chip = row.querySelector<HTMLElement>('.status-command');
+  if (chip && isKeptOpen(commandKeyOf(chip))) showOpen(chip, true);
 }
 
 function toggleByKey(event: KeyboardEvent): void {

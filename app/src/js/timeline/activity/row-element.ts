@@ -14,7 +14,7 @@ import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
 import type { Timeline } from '../turns/turns.ts';
 import { isQuickLookupStatusText } from './activity-kinds.ts';
-import { syncCommandNode } from './command-chips.ts';
+import { reopenCommand, syncCommandNode } from './command-chips.ts';
 import { bareLabelNodes, renderScriptsStatus, updateStatusText, updateStatusWithFlip } from './row-text.ts';
 import { describeSettled, stepOf } from './steps.ts';
 import { splitSavedText } from './wording.ts';
@@ -76,6 +76,7 @@ function showSettled(element: HTMLElement, item: DrawnStatus, chat: Chat | null)
 export function placeStatusRow(target: HTMLElement, row: HTMLElement, item: DrawnStatus): void {
   const isStep = item.id && !item.thinkingHeadline;
   placeStatusElement(target, row, isStep ? matchStepGroupKind(item.text) : null);
+  reopenCommand(row);
 }
 
 /** Puts the card of a script edit at the end of a container. A row that spins there stays last. */

@@ -282,6 +282,27 @@ test('a step that is reported after the end of its turn spins nowhere, and leave
   }
 });
 
+test('what the user has opened or closed is so when the chat is opened again', () => {
+  page.startTurn(page.a);
+  play(['hint', 'Searching', 'pads']);
+  play(['hint', 'Reading L1-9', 'game.A']);
+  play(['hint', 'Running Python', '', 'cube()']);
+  play(['hint', 'Running Python', '', 'ball()']);
+  for (const path of ['game.A', 'game.B', 'game.C', 'game.D']) play(['edit', path]);
+  page.receive(page.a, 'playtest_script', { scriptId: 's1', runContext: 'server', code: 'print()' });
+  const toggles = '.search-group-header, .status-command, .inline-diff-toggle, .playtest-script-head';
+  const states = () => page.all(toggles).map((toggle) => `${toggle.className} ${toggle.ariaExpanded}`);
+  const isFirst = (toggle: HTMLElement, index: number, all: HTMLElement[]) =>
+    index === all.findIndex(({ className }) => className === toggle.className);
+  for (const toggle of page.all(toggles).filter(isFirst)) toggle.click();
+  const left = states();
+  expect(left.filter((state) => state.endsWith('true'))).toHaveLength(6);
+  page.show(page.b);
+  page.show(page.a);
+  expect(states()).toEqual(left);
+  expect(page.texts('.playtest-script.expanded .playtest-code')).toEqual(['print()']);
+});
+
 // ---- any sequence of frames
 
 type Frame = readonly [type: Parameters<ChatPage['receive']>[1], fields: object];

@@ -74,13 +74,21 @@ export function getFirstChangeRange(lines: readonly DiffLine[]): ScriptRange | n
 
 export interface DiffCardOptions {
   expanded: boolean;
+  /** The user has opened or closed the card. */
+  onToggle: (isOpen: boolean) => void;
   openScript: (path: string, range: ScriptRange | null) => void;
 }
 
-export function createDiffCard(diff: DiffContent, { expanded, openScript }: DiffCardOptions): HTMLElement {
+export function createDiffCard(
+  diff: DiffContent,
+  { expanded, onToggle, openScript }: DiffCardOptions,
+): HTMLElement {
   const body = el('div', { class: 'inline-diff-body', tabIndex: 0 });
-  const showLines = (toggle: Element) => {
-    if (!body.hasChildNodes()) drawLines(body, diff.lines, isInViewBelow(toggle));
+  const toggle = (button: Element) => {
+    if (!body.hasChildNodes()) drawLines(body, diff.lines, isInViewBelow(button));
+    const isOpen = !card.classList.toggle('collapsed');
+    button.setAttribute('aria-expanded', String(isOpen));
+    onToggle(isOpen);
   };
   if (expanded) drawLines(body, diff.lines, isAtAnEnd(diff.lines));
   const open = (event: Event) => {
@@ -103,7 +111,7 @@ export function createDiffCard(diff: DiffContent, { expanded, openScript }: Diff
         { class: 'card-tools' },
         createStats(diff.lines),
         diff.path && createOpenButton(diff.path, open),
-        createToggle(getDisplayName(diff), expanded, showLines),
+        createToggle(getDisplayName(diff), expanded, toggle),
       ),
     ),
     body,
@@ -153,7 +161,7 @@ function createOpenButton(path: string, open: (event: Event) => void): HTMLEleme
 }
 
 /** The lines of an older card are drawn when it is first opened. */
-function createToggle(name: string, expanded: boolean, showLines: (toggle: Element) => void): HTMLElement {
+function createToggle(name: string, expanded: boolean, toggle: (button: Element) => void): HTMLElement {
   return el(
     'button',
     {
@@ -161,13 +169,7 @@ function createToggle(name: string, expanded: boolean, showLines: (toggle: Eleme
       type: 'button',
       title: 'Collapse/Expand',
       attrs: { 'aria-label': `Collapse/Expand ${name}`.trim(), 'aria-expanded': expanded },
-      on: {
-        click({ currentTarget: toggle }) {
-          showLines(toggle);
-          const isCollapsed = toggle.closest('.inline-diff')?.classList.toggle('collapsed') ?? false;
-          toggle.setAttribute('aria-expanded', String(!isCollapsed));
-        },
-      },
+      on: { click: ({ currentTarget }) => toggle(currentTarget) },
     },
     icon('chevron-down', { class: 'chev' }),
   );

@@ -13,6 +13,7 @@ import {
 } from '../../models/diff-storage.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
+import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { placeEditCard } from '../activity/row-element.ts';
 import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
@@ -47,12 +48,14 @@ export class DiffPreview implements DiffPreviewApi {
 
   createElement(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
     const diff = readDiffContent(item.content);
+    const key = `diff ${item.id}`;
     return el(
       'div',
       { class: 'message assistant', dataset: { timelineItemId: item.id } },
       diff
         ? createDiffCard(diff, {
-            expanded,
+            expanded: isKeptOpen(key, expanded),
+            onToggle: (isOpen) => keepOpenState(key, isOpen),
             openScript: (path, range) => void this.openScriptInStudio(path, range),
           })
         : el('div', { class: 'message-status' }, 'This script edit can’t be shown.'),

@@ -1,6 +1,7 @@
 import { afterPaint } from '../../ui/after-paint.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
+import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { type TurnFold, turnWorkLabel } from './fold-plan.ts';
 import { joinSteps } from './search-group.ts';
 
@@ -9,9 +10,6 @@ const MOST_ITEMS_SEEN_FOLDING = 60;
 /** More than a view holds. */
 const PIECES_IN_SLICE = 60;
 
-/** What the user opened stays open through every redraw, until the page is loaded again. */
-const openedFolds = new Set<string>();
-
 /** Adds a part of the folded work to the fold's body. */
 export type DrawWork = (body: HTMLElement) => void;
 
@@ -19,7 +17,7 @@ export type DrawWork = (body: HTMLElement) => void;
 const undrawn = new WeakMap<HTMLElement, readonly DrawWork[]>();
 
 export function createTurnWorkElement(turn: TurnFold, work: readonly DrawWork[]): HTMLElement {
-  const isOpen = openedFolds.has(turn.key);
+  const isOpen = isKeptOpen(turn.key);
   const body = el('div', { class: 'turn-work-body' });
   const block = el(
     'div',
@@ -68,7 +66,7 @@ export function putWorkAbove(fold: HTMLElement, earlier: HTMLElement): void {
 
 /** Keeps a fold open for a reader who is in the middle of the work when its turn ends. */
 export function keepFoldOpen({ key }: TurnFold): void {
-  openedFolds.add(key);
+  keepOpenState(key, true);
 }
 
 export function ensureWorkIsDrawn(block: HTMLElement): void {
@@ -89,7 +87,7 @@ function drawWorkInSlices(block: HTMLElement): void {
   if (undrawn.get(block)?.length) afterPaint(() => drawWorkInSlices(block));
 }
 
-const isOpenedByUser = (block: HTMLElement) => openedFolds.has(block.dataset.turnKey ?? '');
+const isOpenedByUser = (block: HTMLElement) => isKeptOpen(block.dataset.turnKey ?? '');
 
 /** Shows the work that was on screen folding away. */
 export function animateTurnWorkClosing(block: HTMLElement): void {
@@ -112,11 +110,9 @@ function toggle(event: Event): void {
   const block = header?.closest<HTMLElement>('.turn-work');
   if (!header || !block) return;
   drawWorkInSlices(block);
-  const key = block.dataset.turnKey ?? '';
   const isOpen = block.classList.toggle('expanded');
   header.setAttribute('aria-expanded', String(isOpen));
-  if (isOpen) openedFolds.add(key);
-  else openedFolds.delete(key);
+  keepOpenState(block.dataset.turnKey ?? '', isOpen);
 }
 
 let installed = false;
