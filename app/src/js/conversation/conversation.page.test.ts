@@ -256,13 +256,16 @@ test('an error shows its text, ends the turn and lets the next prompt go', () =>
   expect(hub.promptStash.get('a')).toBe('a draft');
 });
 
-test('a turn that fails without a reason says so, unless it has said something itself', () => {
+test('a turn that fails without a reason says so, unless it has said something itself or was stopped', () => {
   type('one');
   finish(a, 'error', { error: '' });
   type('two');
   receive({ type: 'agent_text', session_id: 'a', content: { text: 'No.' } });
   finish(a, 'error');
-  expect(texts(a)).toEqual(['one', expect.stringContaining('gave no reason'), 'two', 'No.']);
+  type('three');
+  hub.messageSender.send(true);
+  finish(a, 'error');
+  expect(texts(a)).toEqual(['one', expect.stringContaining('gave no reason'), 'two', 'No.', 'three']);
 });
 
 test('a missing Claude conversation ends the turn once, and the next turn starts without it', () => {

@@ -110,10 +110,10 @@ export function handleSpecialAssistantText(
 }
 
 /** Without it, a turn that has failed before its first word would look like one that had nothing to say. */
-function describeSilentFailure({ timeline }: Chat): string {
+function describeSilentFailure(hub: Hub, { id, timeline }: Chat): string {
   const { since } = findNewestRequest(timeline ?? []);
   const hasSpoken = since.some((item) => item.type === 'error' || isReplyItem(item));
-  return hasSpoken ? '' : NO_REASON;
+  return hasSpoken || hub.messageSender.wasLastRequestStopped(id) ? '' : NO_REASON;
 }
 
 interface Incident extends TurnError {
@@ -127,7 +127,7 @@ function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, inciden
   aside(() => reportFailure(hub, chat.id, failure, incident.text));
   function addCard({ text: reason, ...options }: Card): void {
     const failedCompact = request?.kind === 'compact';
-    const text = reason || describeSilentFailure(chat);
+    const text = reason || describeSilentFailure(hub, chat);
     if (text) hub.addErrorMessageToChat(text, chat, isOnScreen(hub, chat.id), { ...options, failedCompact });
   }
   switch (failure.kind) {
