@@ -68,3 +68,13 @@ test('an older helper asks for an update, and the servers stay stored', async ()
   await openMcp(run);
   await run.waitForText('npx -y notion', '#mcp-panel');
 });
+
+test('servers that a helper out of reach has hidden are back once it answers', async () => {
+  await run.click('#btn-cancel-settings');
+  await run.setSwitches({ faults: [{ route: 'GET /setup/obsidian/vaults', effect: 'bad-gateway' }] });
+  await openMcp(run);
+  await run.waitForText('Update required', '#mcp-panel');
+  await run.setSwitches({});
+  await run.page.evaluate('app.wsManager.ws.close()');
+  await run.waitForText('npx -y notion', '#mcp-panel');
+});

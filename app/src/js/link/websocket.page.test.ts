@@ -91,6 +91,7 @@ beforeEach(async () => {
     },
     planModeManager: { handleReconnect: step('lost answers') },
     skillsManager: { onHelperConnected: step('skills') },
+    settings: { onHelperConnected: () => {} },
     projectManager: { syncManager: { retryFailedSave: step('save') } },
     getEffectiveApiKey: () => 'qvx_key',
     captureModalFocus: vi.fn(),

@@ -198,6 +198,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     hub.sendAddQuorvexMCPServerPreference();
     hub.sendRenderStylePreference();
     const briefing = [hub.sendMcpServersPreference(), hub.skillsManager.onHelperConnected()];
+    hub.settings.onHelperConnected();
     // A new connection usually means a new helper, without the warm sessions of the old one.
     hub.prewarmedChatIds.clear();
     hub.maybePrewarmActiveCodexSession();

@@ -194,6 +194,10 @@ export class Settings implements SettingsApi {
     void this.mcpServersPanel.open();
   }
 
+  onHelperConnected(): void {
+    void this.mcpServersPanel?.onHelperConnected();
+  }
+
   private get keyField(): HTMLInputElement {
     return byId('input-api-key', HTMLInputElement);
   }

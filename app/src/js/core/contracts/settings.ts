@@ -45,6 +45,7 @@ export interface SettingsApi {
   refreshActions(): Promise<unknown>;
   updateActionsDisplay(): void;
   syncActiveApiKeyToServerBridge(): void;
+  onHelperConnected(): void;
   updatePluginStatus(): Promise<void>;
   installPlugin(): Promise<void>;
   openAdvancedInputSetup(): void;

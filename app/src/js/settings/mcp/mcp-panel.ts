@@ -60,6 +60,15 @@ export class McpServersSettingsPanel implements RowActions {
     if (!isEdited(this.editing?.element)) this.editing = this.takeUpHalfWritten();
     this.refusal = null;
     this.render();
+    await this.lookAround();
+  }
+
+  /** One that was out of reach has been taken for one that is too old. */
+  async onHelperConnected(): Promise<void> {
+    if (this.obsidianApp?.helperSupported === false) await this.lookAround();
+  }
+
+  private async lookAround(): Promise<void> {
     const { helperSupported } = await this.lookUp();
     this.render();
     const vault = this.servers.find(isVault);
