@@ -28,12 +28,14 @@ function createHub(port: number): Hub {
     resetStopStateForReconnect: () => [],
   };
   const skillsManager: Partial<Hub['skillsManager']> = { async onHelperConnected() {} };
+  const settings: Partial<Hub['settings']> = { onHelperConnected() {} };
   const planModeManager: Partial<Hub['planModeManager']> = { handleReconnect() {} };
   const members = {
     store,
     messageSender,
     planModeManager,
     skillsManager,
+    settings,
     projectManager: createTestHub().projectManager,
     wsUrl: `ws://localhost:${port}/ws`,
     processingStartedAt: new Map(),
