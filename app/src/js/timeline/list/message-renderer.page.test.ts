@@ -142,9 +142,9 @@ test('a turn that has gone silent shows that it works on, until its next step', 
 test('a silent turn shows that it works on after a thought too, and the next thought takes over', () => {
   vi.useFakeTimers({ now: 1_000_000 });
   startTurn('Go');
-  const think = (itemId: string, completed: boolean) => {
+  const think = (itemId: string, completed: boolean, summaryIndex = 0) => {
     hub.statusManager.noteStreamActivity(chat.id);
-    const update = { itemId, summaryIndex: 0, text: 'The pads reset.', completed };
+    const update = { itemId, summaryIndex, text: 'The pads reset.', completed };
     hub.messageRenderer.upsertThinkingInChat(chat.id, update);
   };
   think('r1', false);
@@ -153,6 +153,10 @@ test('a silent turn shows that it works on after a thought too, and the next tho
   think('r1', true);
   vi.advanceTimersByTime(10_000);
   expect(lines().at(-1)).toBe('Working');
+  think('r1', true, 1);
+  vi.advanceTimersByTime(10_000);
+  think('r1', false, 2);
+  expect(list.querySelector('.status-active')).toBeNull();
   think('r2', true);
   expect(list.querySelector('.status-active')).toBeNull();
   hub.showStatus('Reading scripts');

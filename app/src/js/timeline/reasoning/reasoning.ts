@@ -8,7 +8,7 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { mayReportWork } from '../activity/activity-rows.ts';
-import { removeStatusRow } from '../activity/row-element.ts';
+import { removePassingRows, removeStatusRow } from '../activity/row-element.ts';
 import { isBareThinking } from '../activity/steps.ts';
 import { joinSteps } from '../folds/search-group.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
@@ -88,8 +88,9 @@ function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
   const list = messageList();
   if (!list) return;
   const streaming = isStreaming(hub, chat, item);
+  if (streaming) removePassingRows();
   // Once the thought is complete, nothing else may show that the turn goes on.
-  if (!streaming) hub.statusManager.scheduleProcessingFallback();
+  else hub.statusManager.scheduleProcessingFallback();
   const block = findTagged(list, 'data-thinking-id', item.id);
   if (!block) {
     appendLive(hub, createThinkingElement(item, { streaming }));
