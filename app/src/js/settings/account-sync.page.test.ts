@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chooseRouteNow } from '../composer/selection/ai-mode-choice.ts';
 import { accountOnScreen, KnownAccounts } from '../core/accounts.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
-import { el } from '../ui/dom.ts';
+import { byId, el } from '../ui/dom.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
 import { AccountsInUse } from './accounts-in-use.ts';
 
@@ -250,6 +250,14 @@ test.each([200, 500])(
     expect(hub.accounts.choicesOf('test-key')).toMatchObject(chosen);
   },
 );
+
+test('after a start without a network the balance shows once there is one', async () => {
+  request.mockRejectedValue(new TypeError('Failed to fetch'));
+  await sync.load();
+  request.mockImplementation(async () => answer({ actionsRemaining: 420 }));
+  dispatchEvent(new Event('online'));
+  await vi.waitFor(() => expect(byId('actions-counter').classList).not.toContain('hidden'));
+});
 
 test('credits of one account never show under another key', async () => {
   hub.useQuorvexCredits = true;

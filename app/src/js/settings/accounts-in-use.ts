@@ -22,6 +22,7 @@ export class AccountsInUse {
     hub.store.subscribe('activeChatId', follow);
     hub.store.subscribe('activeProjectId', follow);
     hub.store.subscribe('projects', follow);
+    addEventListener('online', () => void this.load());
   }
 
   /**

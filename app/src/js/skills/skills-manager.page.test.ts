@@ -225,6 +225,21 @@ describe('sync', () => {
     expect(manager.setAside).toEqual([]);
   });
 
+  test('a change made without a network reaches the site once there is one', async () => {
+    const library = await syncedLibrary();
+    const { manager, site } = library;
+    manager.start();
+    await untilSynced(library);
+    const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+    manager.upsertSkill(testSkill('made-on-a-train'));
+    await vi.advanceTimersByTimeAsync(800);
+    expect(manager.syncState).toBe('offline');
+    isOnline.mockRestore();
+    dispatchEvent(new Event('online'));
+    await untilSynced(library);
+    expect(site.docs.get(KEY)?.skills).toMatchObject([{ slug: 'made-on-a-train' }]);
+  });
+
   test('without a key, or with too large a document, nothing is written', async () => {
     const { manager, site, hub } = await syncedLibrary();
     for (const name of 'abcde') manager.upsertSkill(testSkill(name, '"'.repeat(30_000)));

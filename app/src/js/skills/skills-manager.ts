@@ -76,6 +76,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     this.ensureAccount();
     this.started = true;
     this.hub.store.subscribe('activeProjectId', () => this.afterChange());
+    addEventListener('online', () => this.askServices());
     this.askServices();
   }
 
