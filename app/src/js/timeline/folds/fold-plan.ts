@@ -41,7 +41,8 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
   } = options;
   const folds = new Map<TimelineItem, TurnFold>();
   for (const whole of segmentsOf(timeline, startIndex)) {
-    const segment = withoutCompact(timeline, whole, (item) => isWork(item) || isText(item));
+    const counts: ItemTest = (item) => isWork(item) || isText(item);
+    const segment = withoutCompact(timeline, whole, counts);
     if (segment.start >= liveFromIndex || segment.end > liveFromIndex) break;
     if (!endsWithAnswer(timeline, segment.start, isWork, isText)) continue;
     const items = timeline.slice(Math.max(segment.start, startIndex), segment.end);
@@ -52,7 +53,7 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
     const opening = timeline[segment.start - 1];
     const fold: TurnFold = {
       key: opening?.id || members[0]?.id || `turn-${segment.start}`,
-      durationMs: measureSegment(timeline, segment),
+      durationMs: measureSegment(timeline, segment, counts),
       reasoningOnly: work.every(({ type }) => type === 'thinking'),
       items: members,
     };
@@ -97,9 +98,11 @@ function endsWithAnswer(timeline: Timeline, start: number, isWork: ItemTest, isT
 const isTime = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0;
 
-function measureSegment(timeline: Timeline, { start, end }: Segment): number | null {
+/** A note or picture may still come long after the last of the work and the answer. */
+function measureSegment(timeline: Timeline, { start, end }: Segment, counts: ItemTest): number | null {
   const opening = timeline[start - 1]?.timestamp;
-  const items = timeline.slice(start, end);
+  const all = timeline.slice(start, end);
+  const items = all.slice(0, all.findLastIndex(counts) + 1);
   const recorded = items
     .map((item) => ('actionDurationMs' in item ? item.actionDurationMs : null))
     .filter(isTime);

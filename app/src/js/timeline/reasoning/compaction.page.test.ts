@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { InboundFrame } from '../../protocol/frames.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
 
 let page: ChatPage;
@@ -16,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function receive(type: 'working_hint' | 'agent_text' | 'done', content: object = {}): void {
+function receive(type: InboundFrame['type'], content: object = {}): void {
   vi.advanceTimersByTime(10_000);
   const stamp = page.hub.messageSender.getInFlightOp('a')?.clientSentAtMs;
   page.receive(page.a, type, { content, client_sent_at_ms: stamp });
@@ -43,6 +44,14 @@ test('the turn before a compaction stays folded, and keeps its own time', () => 
   expect([folds(), page.texts('.compaction-title')]).toEqual([folded, ['Compacting conversation history']]);
   receive('done');
   expect([folds(), page.texts('.compaction-title')]).toEqual([folded, ['Compacted conversation history']]);
+});
+
+test('what comes after the end of a turn adds no time to it, and no compaction that never ends', () => {
+  finishTurn();
+  receive('working_hint', { label: 'Compacting', detail: 'conversation…' });
+  receive('script_save_notice', { state: 'saved', text: 'Saved' });
+  page.hub.messageRenderer.render();
+  expect([folds(), page.texts('.compaction-title')]).toEqual([[['Worked for 20s', false]], []]);
 });
 
 test('a compaction that the closing of the window has cut off did not finish, also beside a later one', () => {

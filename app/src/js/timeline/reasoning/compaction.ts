@@ -47,7 +47,8 @@ export function settleCutOffCompactions(timeline: Timeline): boolean {
 
 export function beginCompaction(hub: Hub, chatId: string): void {
   const chat = hub.store.getChatById(chatId);
-  if (!chat || findRunning(chat)) return;
+  // Nothing would end one that is reported after the end of its turn.
+  if (!chat || !hub.store.isChatProcessing(chatId) || findRunning(chat)) return;
   const item = addToTimeline(
     hub,
     {
