@@ -78,3 +78,17 @@ test.each([
   await hub.sendMcpServersPreference();
   expect(hub.frames).toHaveLength(frames);
 });
+
+test('a helper that is too busy to answer at first gets the MCP servers all the same', async () => {
+  vi.useFakeTimers();
+  hub.setupFlow.getHelperSetup = vi
+    .fn<typeof hub.setupFlow.getHelperSetup>()
+    .mockRejectedValueOnce(new Error('Failed to fetch'))
+    .mockResolvedValueOnce({ success: false, httpStatus: 502 })
+    .mockResolvedValue({ success: true });
+  const sending = hub.sendMcpServersPreference();
+  await vi.runAllTimersAsync();
+  await sending;
+  expect(hub.frames).toHaveLength(1);
+  vi.useRealTimers();
+});

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { fetchHelperFeatures, parseHelperFeatures } from './helper-features.ts';
 
 test.each([
@@ -9,7 +9,22 @@ test.each([
   expect([...parseHelperFeatures(health)]).toEqual(features);
 });
 
-test('a helper that can’t be asked has none', async () => {
-  const fetchImpl = async () => new Response('<html>');
-  expect(await fetchHelperFeatures('ws://localhost:1/ws', { fetchImpl })).toEqual(new Set());
+describe('a helper that gives no answer', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  async function ask(...answers: string[]) {
+    const fetchImpl = async () => new Response(answers.shift() ?? '<html>');
+    const features = fetchHelperFeatures('ws://localhost:1/ws', { fetchImpl });
+    await vi.runAllTimersAsync();
+    return [...(await features)];
+  }
+
+  test('is asked again: it may only be busy', async () => {
+    expect(await ask('<html>', '{"features":["skills_v1"]}')).toEqual(['skills_v1']);
+  });
+
+  test('has no features in the end', async () => {
+    expect(await ask()).toEqual([]);
+  });
 });

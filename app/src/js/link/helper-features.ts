@@ -1,5 +1,6 @@
 /** What the connected helper can do, by its own word. One without the list can do none of it. */
 
+import { askAgain } from '../core/ask-again.ts';
 import { errorMessage } from '../core/errors.ts';
 import { asRecord, readList, readTrimmedText } from '../core/outside-values.ts';
 import { wsUrlToHttpOrigin } from '../core/urls.ts';
@@ -26,15 +27,18 @@ export async function fetchHelperFeatures(
 ): Promise<Set<string>> {
   const origin = wsUrlToHttpOrigin(wsUrl);
   if (!origin) return new Set();
-  try {
-    const response = await fetchImpl(`${origin}/health`, {
-      cache: 'no-store',
-      signal: AbortSignal.timeout(timeoutMs),
-    });
-    return response.ok ? parseHelperFeatures(await response.json()) : new Set();
-  } catch (error) {
-    const reason = errorMessage(error);
-    console.warn('[HELPER-FEATURES] Could not read helper features:', reason);
-    return new Set();
+  async function ask(): Promise<Set<string> | null> {
+    try {
+      const response = await fetchImpl(`${origin}/health`, {
+        cache: 'no-store',
+        signal: AbortSignal.timeout(timeoutMs),
+      });
+      if (response.status >= 500) return null;
+      return response.ok ? parseHelperFeatures(await response.json()) : new Set();
+    } catch (error) {
+      console.warn('[HELPER-FEATURES] Could not read helper features:', errorMessage(error));
+      return null;
+    }
   }
+  return (await askAgain(ask)) ?? new Set();
 }

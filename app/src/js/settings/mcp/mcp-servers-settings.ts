@@ -1,4 +1,5 @@
 /** The MCP servers that the user gives the agent: which records count, and how the helper is told of them. */
+import { askAgain } from '../../core/ask-again.ts';
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { asRecord, readList, readTrimmedText } from '../../core/outside-values.ts';
 import type { McpServer, ObsidianMcpServer, SetMcpServersFrame } from '../../protocol/frames.ts';
@@ -105,9 +106,13 @@ export function mcpServersMessage(servers: readonly McpServer[]): SetMcpServersF
 export async function helperSupportsMcpServers(
   getHelperSetup: (path: string) => Promise<SetupResult>,
 ): Promise<boolean> {
-  try {
-    return (await getHelperSetup(OBSIDIAN_VAULTS_PATH)).success === true;
-  } catch {
-    return false;
+  async function ask(): Promise<boolean | null> {
+    try {
+      const { success, httpStatus } = await getHelperSetup(OBSIDIAN_VAULTS_PATH);
+      return Number(httpStatus) >= 500 ? null : success;
+    } catch {
+      return null;
+    }
   }
+  return (await askAgain(ask)) === true;
 }
