@@ -40,6 +40,8 @@ test.each<[string, Partial<Chat>, string, string]>([
   const prompts = new UnsavedWork(hub);
   hub.messageSender.takeBackUnsaved = (chat) => prompts.takeBack(chat);
   expect(hub.getRestorablePromptDraft('a')).toBe(shown);
+  // Once sent with other words, they must not come back by themselves.
+  expect(noted()).toMatchObject([{ chatId: 'a', text: '' }]);
   expect(hub.getRestorablePromptDraft('a')).toBe(shown);
 });
 

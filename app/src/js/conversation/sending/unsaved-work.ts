@@ -113,9 +113,8 @@ export class UnsavedWork {
     if (!left || isUnwritableChat(chat)) return [];
     this.left.delete(chat.id);
     const lost = left.filter((entry) => !isInRecord(chat, entry));
-    // Until the chat itself is stored, another crash would cost its draft too.
-    for (const { text } of lost) this.keep(chat, text)();
-    this.write();
+    // The texts are drafts from now on. Until their chat is stored, another crash would cost them with it.
+    this.keepNewChat(chat);
     return lost.flatMap(({ text }) => text || []);
   }
 }
