@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { sanitizedFragment, sanitizeHtml } from './sanitize.ts';
 
 test.each([
@@ -59,4 +59,25 @@ test.each([
   ],
 ])('a picture %s', (_name, html, expected) => {
   expect(sanitizeHtml(html)).toBe(expected);
+});
+
+test('what Markdown makes without links and pictures is drawn at once, as the purifier would leave it', () => {
+  const plain = [
+    '<h2>Step</h2><p>a <strong>b</strong> &amp; &quot;c&quot; &lt;script&gt;<br>d</p><hr>',
+    '<pre><code class="language-lua">\n  if a &lt; b then\n</code></pre><blockquote><p>e</p></blockquote>',
+    '<table><thead><tr><th align="right">1</th></tr></thead><tbody><tr><td>2</td></tr></tbody></table>',
+    '<ul><li><p>f</p></li><li>g<ol><li>h</li></ol></li></ul><p><b>i<i>j</b>k</i></p>',
+  ].join('\n');
+  const draw = (html: string) => {
+    const drawn = document.createElement('div');
+    drawn.append(sanitizedFragment(html));
+    return drawn.innerHTML;
+  };
+  const link = '<a href="https://x.example">x</a>';
+  const purify = vi.spyOn(DOMParser.prototype, 'parseFromString');
+  const drawn = draw(plain);
+  expect(purify).not.toHaveBeenCalled();
+  expect(draw(plain + link)).toBe(drawn + link);
+  expect(purify).toHaveBeenCalledOnce();
+  purify.mockRestore();
 });

@@ -146,9 +146,26 @@ function getPurifier(): DOMPurify {
   return purifier;
 }
 
+/** What the purifier completes or replaces, whatever its attributes. */
+const FINISHED_TAGS = ['img', 'input'];
+
+/** Tags that can do nothing: kept ones without attributes, and with those that Markdown gives to code and tables. */
+const HARMLESS_TAGS = [
+  `/?(?:${KEPT_TAGS.filter((tag) => !FINISHED_TAGS.includes(tag)).join('|')})`,
+  'code class="language-[\\w-]*"',
+  't[hd] align="(?:left|center|right)"',
+];
+
+const OTHER_TAG = new RegExp(`<(?!(?:${HARMLESS_TAGS.join('|')})>)`);
+
 /** Gives the markup as text, for callers that pass it on. */
 export function sanitizeHtml(html: string): SafeMarkup {
-  return asSafeMarkup(getPurifier().sanitize(keepTextOfTags(html), ALLOWED));
+  const source = keepTextOfTags(html);
+  // Most messages: the purifier would take most of the time that a long one needs to show, and change nothing else.
+  if (source === html && !OTHER_TAG.test(html)) {
+    return asSafeMarkup(html.replaceAll('<pre>', '<pre tabindex="0">'));
+  }
+  return asSafeMarkup(getPurifier().sanitize(source, ALLOWED));
 }
 
 /** Gives the markup as elements, ready to insert. */

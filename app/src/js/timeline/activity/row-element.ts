@@ -140,8 +140,7 @@ export function removeStatusRow(item: StatusItem): void {
 }
 
 export function removePassingRows(): void {
-  // They are never nested, and a search through all that the rows hold would cost each step of a turn.
-  for (const row of [...(messageList()?.children ?? [])]) if (row.matches(PASSING_ROW)) row.remove();
+  for (const row of messageList()?.querySelectorAll(PASSING_ROW) ?? []) row.remove();
 }
 
 /** A step that names nothing is worth a spinner while it runs, and nothing once it is over. */
