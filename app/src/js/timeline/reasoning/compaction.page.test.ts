@@ -48,8 +48,8 @@ test('the turn before a compaction stays folded, and keeps its own time', () => 
 
 test('what comes after the end of a turn adds no time to it, and no compaction that never ends', () => {
   finishTurn();
-  receive('working_hint', { label: 'Compacting', detail: 'conversation…' });
   receive('script_save_notice', { state: 'saved', text: 'Saved' });
+  receive('working_hint', { label: 'Compacting', detail: 'conversation…' });
   page.hub.messageRenderer.render();
   expect([folds(), page.texts('.compaction-title')]).toEqual([[['Worked for 20s', false]], []]);
 });
