@@ -33,7 +33,10 @@ beforeEach(async () => {
   await nextFrame();
 });
 
-afterEach(() => document.body.replaceChildren());
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+});
 
 test('a chat at its end follows content of any height', async () => {
   addMessage(900);
@@ -101,4 +104,30 @@ test('who has just scrolled up stays there when something changes above the end'
   changeAboveEnd(() => addMessage(40));
   await nextFrame();
   expect(distance()).toBe(540);
+});
+
+test('who turns the wheel up gets away from the end, however fast a turn adds to it', async () => {
+  scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }));
+  const start = scroller.scrollTop;
+  // The browser scrolls in steps, of which none leaves the end by itself.
+  for (let step = 1; step <= 4; step += 1) {
+    scroller.scrollTop -= 50;
+    addMessage(30);
+    scrollChatMessagesToEnd();
+    await nextFrame();
+  }
+  expect(scroller.scrollTop).toBe(start - 200);
+  const later = performance.now() + 1000;
+  vi.spyOn(performance, 'now').mockReturnValue(later);
+  scrollChatMessagesToEnd();
+  await nextFrame();
+  await nextFrame();
+  expect(scroller.scrollTop).toBe(start - 200);
+});
+
+test('a wheel that turns a box within the chat only delays the way to its end', async () => {
+  scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }));
+  addMessage(300);
+  scrollChatMessagesToEnd();
+  await expect.poll(distance).toBe(0);
 });

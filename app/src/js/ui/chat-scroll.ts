@@ -9,6 +9,9 @@ const SCROLL_PIN_THRESHOLD_PX = 120;
 /** For this many frames after a scroll to the end, the chat's height may still turn out to be another. */
 const SETTLE_FRAMES = 3;
 
+/** For so long after its last notch the browser may still be carrying out a turn of the wheel. */
+const WHEEL_MS = 300;
+
 let trackedScroller: HTMLElement | null = null;
 let distanceFromEnd = 0;
 let measuredPosition = 0;
@@ -17,6 +20,8 @@ let writeForced = false;
 /** Where the last write has led: a chat that isn't there any more was scrolled by the user. */
 let endPosition = 0;
 let framesToSettle = 0;
+/** Until then the user is on the way up: a write to the end would undo each step of it before it has got far enough. */
+let leavesUntil = 0;
 
 const scrollersWithListener = new WeakSet<HTMLElement>();
 
@@ -47,6 +52,10 @@ function track(scroller: HTMLElement): void {
     if (framesToSettle === 0) noticeScrolling(scroller);
   };
   scroller.addEventListener('scroll', notice, { passive: true });
+  const leave = ({ deltaY }: WheelEvent) => {
+    if (deltaY < 0) leavesUntil = performance.now() + WHEEL_MS;
+  };
+  scroller.addEventListener('wheel', leave, { passive: true });
 }
 
 /** The event of our own write comes a frame later, when more content may have landed: not the user's doing. */
@@ -54,8 +63,10 @@ function noticeScrolling(scroller: HTMLElement): void {
   if (scroller === trackedScroller && scroller.scrollTop !== measuredPosition) measure(scroller);
 }
 
+const isLeaving = (): boolean => performance.now() < leavesUntil;
+
 function isPinned(): boolean {
-  return distanceFromEnd <= SCROLL_PIN_THRESHOLD_PX;
+  return distanceFromEnd <= SCROLL_PIN_THRESHOLD_PX && !isLeaving();
 }
 
 function scrollToEnd(scroller: HTMLElement): void {
@@ -73,7 +84,8 @@ function settle(): void {
   const scroller = trackedScroller;
   if (scroller) noticeScrolling(scroller);
   // Both heights are rounded, so a part of a pixel may always be left.
-  if (scroller?.scrollTop === endPosition && measureDistance(scroller) >= 1) scrollToEnd(scroller);
+  if (!isLeaving() && scroller?.scrollTop === endPosition && measureDistance(scroller) >= 1)
+    scrollToEnd(scroller);
 }
 
 export function isChatScrollPinnedToBottom(): boolean {
@@ -104,6 +116,8 @@ export function scrollChatMessagesToEnd({ force = false } = {}): void {
     track(current);
     if (!forced) noticeScrolling(current);
     if (forced || isPinned()) scrollToEnd(current);
+    // The wheel may have turned a box within the chat, or have stopped near the end.
+    else if (isLeaving()) scrollChatMessagesToEnd();
   });
 }
 
