@@ -154,13 +154,15 @@ test.each([
   await vi.waitFor(async () =>
     expect(await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8')).toContain(what),
   );
-  await endAndStart(killEverything);
+  await endAndStart(() => {
+    killEverything();
+    return run.setSwitches(SWITCHES);
+  });
   await run.page.waitForFunction(
     `document.querySelector("#input-message").value === ${JSON.stringify(what)}`,
   );
   expect(await openChatId()).toBe(chatId);
   expect(await run.page.evaluate('app.activeChat.timeline')).toEqual([]);
-  await run.setSwitches(SWITCHES);
 });
 
 test('a chat that a hanging helper hasn’t taken is kept when the application is told to end', async () => {
