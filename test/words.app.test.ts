@@ -1,5 +1,7 @@
 /** What somebody has written is never thrown away. */
-import { afterEach, expect, test } from 'vitest';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { findProcesses } from './processes.ts';
 import { say } from './turn-steps.ts';
@@ -66,6 +68,43 @@ test('after a crash only what was not sent comes back', async () => {
   // The crash may have come before the browser had noted which chat was open.
   await run.click('.chat-item');
   await waitForDraft('a gem');
+});
+
+test('half-written system prompts outlive a crash, until they are cancelled', async () => {
+  run = await startRun();
+  const fields = [
+    ['#input-custom-prompt', 'app.settings.open()', '#btn-cancel-settings'],
+    [
+      '#input-folder-custom-prompt',
+      'app.projectManager.showCustomPromptModal("default")',
+      '#btn-cancel-folder-custom-prompt',
+    ],
+  ] as const;
+  const show = async (code: string, field: string) => {
+    await run.page.evaluate(`void ${code}`);
+    await run.page.waitForSelector(field);
+    return run.page.$eval(field, (element) => (element as HTMLTextAreaElement).value);
+  };
+  for (const [field, open] of fields) {
+    await show(open, field);
+    await run.page.$eval(field, (element) => {
+      (element as HTMLTextAreaElement).value = 'Write short';
+      element.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  }
+  await vi.waitFor(async () => {
+    const kept = await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8');
+    expect(kept.match(/Write short/g)).toHaveLength(2);
+  });
+  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
+  await run.application.ended;
+  await run.start();
+  for (const [field, open, cancel] of fields) {
+    expect(await show(open, field)).toBe('Write short');
+    await run.page.$eval(cancel, (button) => (button as HTMLElement).click());
+    expect(await show(open, field)).toBe('');
+    await run.page.$eval(cancel, (button) => (button as HTMLElement).click());
+  }
 });
 
 test('a prompt behind a turn that a lost connection ended leaves with the next connection', async () => {

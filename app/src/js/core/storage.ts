@@ -49,6 +49,8 @@ export const KEYS = Object.freeze({
   skillsBuiltins: 'quorvex_skills_builtins',
   halfWrittenSkill: 'quorvex_half_written_skill',
   halfWrittenMcpServer: 'quorvex_half_written_mcp_server',
+  halfWrittenPrompt: 'quorvex_half_written_prompt',
+  halfWrittenProjectPrompt: 'quorvex_half_written_project_prompt',
   customPrompt: 'quorvex_custom_prompt',
   /** The helper's storage, which has the durable copy, has yet to take it. */
   customPromptWaits: 'quorvex_custom_prompt_waits',

@@ -98,6 +98,7 @@ export class Settings implements SettingsApi {
   /** Without Save. */
   close(): void {
     if (!isShown(PAGE)) return;
+    this.unsaved.forget();
     this.hide();
     this.nameOpenEditors();
     // A Save that still waits for the key's check ends with this.

@@ -1,12 +1,16 @@
+import { KEYS } from '../core/storage.ts';
 import { byId } from '../ui/dom.ts';
+import { HalfWritten } from '../ui/half-written.ts';
 import { checkboxOf, switchesThatActAt } from './switches.ts';
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 type Entry = string | boolean;
 
+const promptField = () => byId('input-custom-prompt', HTMLTextAreaElement);
+
 const saveControls = (): Control[] => [
   byId('input-api-key', HTMLInputElement),
-  byId('input-custom-prompt', HTMLTextAreaElement),
+  promptField(),
   byId('codex-playtest-subagent-select', HTMLSelectElement),
   ...switchesThatActAt('save').map(checkboxOf),
 ];
@@ -23,10 +27,14 @@ function enter(control: Control, entry: Entry): void {
   control.dispatchEvent(new Event(control instanceof HTMLSelectElement ? 'change' : 'input'));
 }
 
-/** What the user changed in the controls that wait for Save, across a look at a chat. */
+/**
+ * What the user changed in the controls that wait for Save, across a look at a chat. The system prompt, the one long text
+ * among them, also outlasts the page.
+ */
 export class UnsavedEntries {
   private loaded = new Map<Control, Entry>();
   private kept: (readonly [Control, Entry])[] = [];
+  private readonly prompt = new HalfWritten(KEYS.halfWrittenPrompt);
 
   keep(): void {
     this.kept = saveControls()
@@ -37,6 +45,14 @@ export class UnsavedEntries {
   /** Called once the controls show the stored values. */
   restore(): void {
     this.loaded = new Map(saveControls().map((control) => [control, entryOf(control)]));
+    const field = promptField();
+    const { text } = this.prompt.read() ?? {};
+    if (typeof text === 'string') enter(field, text);
     for (const [control, entry] of this.kept.splice(0)) enter(control, entry);
+    this.prompt.follow(field, () => (field.value === this.loaded.get(field) ? null : { text: field.value }));
+  }
+
+  forget(): void {
+    this.prompt.forget();
   }
 }

@@ -1,7 +1,6 @@
-/** What stands half-written in an editor of the settings, kept across restarts until the editor's own button ends it. */
+/** What stands half-written in an editor, kept across restarts until the editor's own button ends it. */
 import { readRecord } from '../core/outside-values.ts';
 import { getRaw, remove, set } from '../core/storage.ts';
-import { isEdited } from './settings-pieces.ts';
 
 const SAVE_DELAY_MS = 500;
 
@@ -10,7 +9,7 @@ export class HalfWritten {
 
   constructor(private readonly key: string) {}
 
-  /** `describe` gives what is written by then, as far as it may be stored in the clear. */
+  /** `describe` gives what is written by then, as far as it may be stored in the clear, or null to leave all as it was. */
   follow(editor: HTMLElement, describe: () => object | null): void {
     this.editing.abort();
     this.editing = new AbortController();
@@ -19,7 +18,7 @@ export class HalfWritten {
     const save = () => {
       clearTimeout(timer);
       timer = undefined;
-      const entry = !signal.aborted && isEdited(editor) && describe();
+      const entry = !signal.aborted && describe();
       if (entry) set(this.key, JSON.stringify(entry));
     };
     const note = () => {

@@ -211,7 +211,7 @@ export class ProjectManager implements ProjectManagerApi {
 
   closeCustomPromptModal(): void {
     this._customPromptProjectId = null;
-    hideDialog(this.hub, 'folder-custom-prompt-modal');
+    settings.closePromptDialog(this.hub);
   }
 
   clearCustomPrompt(projectId: string): void {

@@ -3,8 +3,10 @@
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { Project } from '../../core/records.ts';
+import { KEYS } from '../../core/storage.ts';
 import { clearApiKeyValidation, readKeyToSave } from '../../setup/sign-in/api-validation.ts';
 import { byId, findById, setShown } from '../../ui/dom.ts';
+import { HalfWritten } from '../../ui/half-written.ts';
 import { hideDialog, showDialog } from '../../ui/modals.ts';
 import { keepProjectKey } from '../storage/project-keys.ts';
 import { bringKeyIntoForce, showWorkingFolder } from './active-project.ts';
@@ -73,6 +75,7 @@ export function setProjectKey(hub: Hub, project: Project, key: string): void {
 
 // ---- the system prompt
 
+const halfWritten = new HalfWritten(KEYS.halfWrittenProjectPrompt);
 const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement);
 
 export function showPromptDialog(hub: Hub, project: Project): void {
@@ -80,7 +83,17 @@ export function showPromptDialog(hub: Hub, project: Project): void {
   field.value = project.customPrompt ?? '';
   // Set before the value, the default would show as the text already, and the cursor would stay before it.
   field.defaultValue = project.customPrompt ?? '';
+  const { projectId, text } = halfWritten.read() ?? {};
+  if (projectId === project.id && typeof text === 'string') field.value = text;
+  halfWritten.follow(field, () =>
+    field.value === field.defaultValue ? null : { projectId: project.id, text: field.value },
+  );
   showDialog(hub, 'folder-custom-prompt-modal', promptField());
+}
+
+export function closePromptDialog(hub: Hub): void {
+  halfWritten.forget();
+  hideDialog(hub, 'folder-custom-prompt-modal');
 }
 
 export function savePromptFromDialog(hub: Hub, projectId: string | null): void {
@@ -92,5 +105,5 @@ export function savePromptFromDialog(hub: Hub, projectId: string | null): void {
   const unseen = prompt.slice(0, prompt.length - defaultValue.length).trim();
   project.customPrompt = [unseen, value.trim()].filter(Boolean).join('\n\n') || null;
   hub.saveProjects();
-  hideDialog(hub, 'folder-custom-prompt-modal');
+  closePromptDialog(hub);
 }

@@ -212,7 +212,7 @@ export class SkillsSettingsPanel {
       this.finish(notice, editor.original ? `edit:${editor.original}` : 'new');
     };
     const editor = new SkillEditor(this.manager, subject, accountId, close, written);
-    this.halfWritten.follow(editor.element, () => editor.describe());
+    this.halfWritten.follow(editor.element, () => (isEdited(editor.element) ? editor.describe() : null));
     return editor;
   }
 
