@@ -13,6 +13,8 @@ export interface TurnFold {
   reasoningOnly: boolean;
   /** The folded items, in the order of the timeline. */
   items: readonly TimelineItem[];
+  /** More of the work lies above what is drawn, so the fold stands above all that is drawn of its turn. */
+  beginsAbove: boolean;
 }
 
 type ItemTest = (item: TimelineItem) => boolean;
@@ -56,6 +58,7 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
       durationMs: measureSegment(timeline, segment, counts),
       reasoningOnly: work.every(({ type }) => type === 'thinking'),
       items: members,
+      beginsAbove: timeline.slice(segment.start, startIndex).some(counts),
     };
     for (const member of members) folds.set(member, fold);
   }

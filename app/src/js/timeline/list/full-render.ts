@@ -293,12 +293,14 @@ class Drawing {
   /** Draws up to the item at `end`, without it. */
   drawItems(end: number): void {
     const legacyPreviews = planLegacyPreviews(this.timeline, this.start, this.isProcessing);
+    const [first] = this.folds.values();
+    if (first?.beginsAbove) this.drawFold(first, end);
     for (let index = this.start; index < end; index += 1) {
       const item = this.timeline[index];
       if (!item) continue;
       const fold = this.folds.get(item);
       if (!fold) drawSafely(item, () => this.draw(item, index));
-      else if (item === fold.items[0]) this.drawFold(fold, end);
+      else if (item === fold.items[0] && !fold.beginsAbove) this.drawFold(fold, end);
       const legacyPreview = legacyPreviews.get(index);
       if (legacyPreview) this.list.append(createBlenderPreviewElement(legacyPreview));
     }

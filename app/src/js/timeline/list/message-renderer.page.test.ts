@@ -626,9 +626,13 @@ test('what is opened in a long turn stays as it is while the rest of the turn is
   hub.addToTimeline({ type: 'user', content: 'Go' }, chat);
   for (const command of commands) {
     hub.addToTimeline({ type: 'status', text: 'Ran Python', command, finalized: true }, chat);
+    if (command === 'print(51)')
+      hub.addToTimeline({ type: 'image', path: '/coin.png', caption: '', source: 'blender' }, chat);
   }
   hub.addToTimeline({ type: 'assistant', content: 'Done' }, chat);
   hub.renderMessages();
+  const order = () => list.querySelector('.turn-work')?.nextElementSibling?.className;
+  expect(order()).toContain('chat-image-entry');
   const chips = () => [...list.querySelectorAll<HTMLElement>('.turn-work .status-command')];
   list.querySelector<HTMLElement>('.turn-work-header')?.click();
   const opened = chips().at(-1);
@@ -640,6 +644,7 @@ test('what is opened in a long turn stays as it is while the rest of the turn is
   expect(chips().at(-1)).toBe(opened);
   expect(opened?.matches('.expanded')).toBe(true);
   expect(list.lastElementChild).toBe(answer);
+  expect(order()).toContain('chat-image-entry');
   expect(list.querySelectorAll('.turn-work, .message-search-group')).toHaveLength(2);
 });
 
