@@ -149,6 +149,8 @@ test.each([
   ],
 ])('%s: no listener is left behind', async (_, act) => {
   const ROUNDS = 20;
+  // The chat that comes up in place of a deleted one.
+  await openChat(4);
   const repeat = () =>
     run.page.evaluate(`(async () => {
       for (let round = 0; round < ${ROUNDS}; round++) {

@@ -8,7 +8,7 @@ import { shellBridge } from '../../core/platform.ts';
 import type { ProviderId } from '../../core/records.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { askHost, lacksRoute, orUnreachable } from '../helper-setup.ts';
-import { onClick, type Say } from '../setup-controls.ts';
+import { bringIntoView, onClick, type Say } from '../setup-controls.ts';
 import type { SetupSteps } from '../setup-steps.ts';
 import { showAuthStatus, showTestOutput, syncAuthScreenUI } from './auth-view.ts';
 import { claudeCliProbeIndicatesBroken, formatClaudeReinstallProgress } from './claude-repair.ts';
@@ -169,6 +169,8 @@ export class AuthScreen {
     if (request !== this.accountRequests || !account?.success || account.found !== true) return;
     renderLinkedAccountText('codex-linked-account-text', account.account_email, account.account_plan);
     setShown('codex-linked-account', true);
+    // The row has pushed down what may be read by now.
+    bringIntoView(byId('auth-recheck-status'));
   }
 
   private switchCodexAccount(): Promise<void> {
