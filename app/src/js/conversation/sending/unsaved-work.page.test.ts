@@ -68,3 +68,15 @@ test.each<[string, (work: UnsavedWork, chat: Chat) => unknown]>([
     expect(noted()).toHaveLength(1);
   },
 );
+
+test('a note of an earlier version, or a damaged one, makes no chat that can’t be opened', async () => {
+  const left = { chatId: 'new', projectId: 'default', text: 'a door', sentAt: 1 };
+  localStorage.setItem('quorvex_unsaved_prompts', JSON.stringify([{}, { text: 'whose?' }, left]));
+  const hub = createTestHub({ chats: [] });
+  const work = new UnsavedWork(hub);
+  const mayLackFile = vi.fn(() => work.wasNew('new'));
+  hub.projectManager.syncManager.ensureChatLoaded = async () => mayLackFile();
+  work.restoreChats();
+  expect(hub.projects).toMatchObject([{ chats: [{ id: 'new' }] }]);
+  expect(mayLackFile).toHaveReturnedWith(true);
+});

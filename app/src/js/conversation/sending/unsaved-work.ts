@@ -24,7 +24,8 @@ function readNote(): Entry[] {
       projectId: readText(projectId),
       text: readText(text),
       sentAt: Number(sentAt) || 0,
-    }));
+    }))
+    .filter(({ chatId }) => chatId);
 }
 
 /** The crash may have come between the save and the end of the note. */
@@ -98,6 +99,8 @@ export class UnsavedWork {
         model: hub.selectedModel ?? '',
       };
       const chat = createStorageStubChat(chatId, { createdAt: entry?.sentAt }, selection);
+      // Earlier versions noted the prompts alone, not that their chat was new.
+      if (entry && !this.wasNew(chatId)) this.add(this.left, { ...entry, text: '' });
       hub.store.addChat(project.id, chat);
       hub.saveProjects();
       // Only the file knows its name.
