@@ -68,6 +68,7 @@ test.each([
 test.each([
   ['The NPC got stuck repeating the same action, so I gave it a timer.', codex, 'reply'],
   ['The AI got stuck repeating the same action, so I mended its states.', codex, 'reply'],
+  ['The model got stuck repeating the same action because its animation loops.', codex, 'reply'],
   ['The model got stuck repeating the same action.', codex, 'degeneration'],
   ['Error: it got stuck repeating the same action', codex, 'degeneration'],
   ['Stopped (agent_loop_degenerated)', codex, 'degeneration'],
@@ -89,6 +90,7 @@ test.each([
   ['The shop now says "The economy is temporarily unavailable" when it cannot save.', managed, 'reply'],
   ['Economy is temporarily unavailable. Try again later.', managed, 'route_failure'],
   ['The shop now says "Standard is temporarily unavailable" when the car is sold.', managed, 'reply'],
+  ['Standard is temporarily unavailable in the car shop until level 5, as you asked.', managed, 'reply'],
   ['Standard is temporarily unavailable.', managed, 'route_failure'],
 ])('the reply "%s" (case %#)', (text, turn, expected) => {
   expect(summary(classifyReply(text, turn))).toBe(expected);

@@ -82,13 +82,18 @@ export function isStalePlanModeResponseError(text: string): boolean {
   return shows(text, 'no pending plan mode tool call to respond');
 }
 
+/** What may follow the words of a failure. A reply about the user's game goes on with where, when or why. */
+const END_OF_COMPLAINT = '(?:$| ?[.!:;,·|(-]| and | for )';
+
 const ROUTE_FAILURES = [
   'economy_route_failed',
   'economy routing is having trouble with this request',
   'standard is having trouble with this request',
 ];
 const ROUTE_UNAVAILABLE = /(?:economy|standard) is temporarily unavailable/;
-const ROUTE_UNAVAILABLE_SENTENCE = new RegExp(`^\\W*(?:quorvex )?${ROUTE_UNAVAILABLE.source}`);
+const ROUTE_UNAVAILABLE_SENTENCE = new RegExp(
+  `^\\W*(?:quorvex )?${ROUTE_UNAVAILABLE.source}${END_OF_COMPLAINT}`,
+);
 
 export function isQuorvexEconomyRouteFailedMessage(text: string): boolean {
   return shows(text, ...ROUTE_FAILURES, ROUTE_UNAVAILABLE);
@@ -106,7 +111,7 @@ export function isRouteFailureReply(text: string): boolean {
 const DEGENERATION_RETRY_MARKER = 'agent_loop_degenerated';
 const OLDER_DEGENERATION_WORDING = 'got stuck repeating the same action';
 const OLDER_DEGENERATION_SENTENCE = new RegExp(
-  `^(?:(?:the )?(?:model|agent|assistant|quorvex) )?${OLDER_DEGENERATION_WORDING}`,
+  `^(?:(?:the )?(?:model|agent|assistant|quorvex) )?${OLDER_DEGENERATION_WORDING}${END_OF_COMPLAINT}`,
 );
 
 /**
@@ -219,10 +224,12 @@ export function isClaudeOpus1MRateLimitMessage(text: string): boolean {
   return shows(text, 'rate limit reached');
 }
 
+const RATE_LIMIT_SENTENCE = new RegExp(`^rate limit reached${END_OF_COMPLAINT}`);
+
 /** Whether a reply says that the provider's rate limit is reached. It may as well be about that of a DataStore. */
 export function isRateLimitReply(text: string): boolean {
   return (
-    /^rate limit reached(?:$| ?[.!:;,·|(-]| for )/.test(withoutSourceTag(text)) ||
+    RATE_LIMIT_SENTENCE.test(withoutSourceTag(text)) ||
     (startsLikeProviderError(text) && isClaudeOpus1MRateLimitMessage(text))
   );
 }
