@@ -51,6 +51,17 @@ test('a prompt with pictures that never left stays, and says that nobody answers
   expect(chat.timeline).toMatchObject([prompt, { type: 'error' }]);
 });
 
+test('the words of an edit whose message is gone wait for the composer, and no edit is open', () => {
+  const timeline = [{ ...base, type: 'user', content: 'Hello' }];
+  const open = (messageIndex: number) => {
+    const stored = { timeline, unsentPrompts: ['queued'], editDraft: { messageIndex, text: 'in red' } };
+    const { unsentPrompts, editDraft } = normalizeChatForRuntime('a', stored, selection).chat;
+    return [unsentPrompts, editDraft?.text];
+  };
+  expect(open(0)).toEqual([['queued'], 'in red']);
+  expect(open(1)).toEqual([['in red', 'queued'], undefined]);
+});
+
 test.each<[string, TimelineItem[]]>([
   ['No messages', []],
   ['Hello', [{ ...base, type: 'user', content: ' Hello\n' }]],

@@ -98,6 +98,15 @@ function takeBackWaitingPrompt(chat: Chat): void {
   chat.unsentPrompts = [prompt.content, ...unsentPrompts];
 }
 
+/** An edit whose message is gone can't be opened, so its words wait for the user with those of the queue. */
+function takeBackEditDraft(chat: Chat): void {
+  const { editDraft, timeline, unsentPrompts = [] } = chat;
+  const prompts = timeline?.filter(({ type }) => type === 'user') ?? [];
+  if (!editDraft || prompts[editDraft.messageIndex]) return;
+  delete chat.editDraft;
+  chat.unsentPrompts = [editDraft.text, ...unsentPrompts];
+}
+
 /**
  * A whole chat as it was stored, with everything that this version doesn't know. `changed` says that it got smaller and
  * should be written anew.
@@ -131,6 +140,7 @@ export function normalizeChatForRuntime(
     Object.assign(chat.editBackup, { reverts });
     chat.scriptChanges = changes;
   }
+  takeBackEditDraft(chat);
   const { waitingPromptId, hasOpenTurn } = chat;
   if (waitingPromptId) takeBackWaitingPrompt(chat);
   if (hasOpenTurn) {

@@ -251,7 +251,8 @@ export class MessageEditor implements MessageEditorApi {
     if (!message || this.isWritingScripts(chat.id)) return;
     const { images = [], bubbleVariant } = message.item;
     const text = typed.trim();
-    const wasOnlyImages = images.length > 0 && !readWrittenText(message.item).trim();
+    const original = readWrittenText(message.item).trim();
+    const wasOnlyImages = images.length > 0 && !original;
     if (!text && !wasOnlyImages) {
       void this.cancel(chat, messageIndex);
       return;
@@ -262,6 +263,8 @@ export class MessageEditor implements MessageEditorApi {
       return;
     }
     if (!mayUseKeyOf(hub, chat)) return;
+    // After a crash the original is there again.
+    const noteSent = text === original ? undefined : hub.messageSender.keepEditedPrompt(chat, text);
     this.endEdit(chat, message);
     // The name that came from this prompt goes with it; one that the user has given stays.
     if (messageIndex === 0 && chat.title === titleFromPrompt(message.item)) chat.title = NEW_CHAT_TITLE;
@@ -272,6 +275,7 @@ export class MessageEditor implements MessageEditorApi {
     // Without its first message the chat is empty only until the next line.
     hub.messageRenderer.updateChatWelcome(false);
     hub.messageSender.sendContentToChat(text, chat, false, images, { userBubbleVariant: bubbleVariant });
+    noteSent?.();
   }
 
   isEditing(chat: Chat): boolean {

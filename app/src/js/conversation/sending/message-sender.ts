@@ -70,6 +70,10 @@ export class MessageSender implements MessageSenderApi {
     this.composer.unsaved.keepNewChat(chat);
   }
 
+  keepEditedPrompt(chat: Chat, text: string): () => void {
+    return this.composer.unsaved.keep(chat, text, true);
+  }
+
   wasNewInCrash(chatId: string): boolean {
     return this.composer.unsaved.wasNew(chatId);
   }

@@ -14,16 +14,19 @@ interface Entry {
   /** The prompt; empty for a new chat itself. */
   text: string;
   sentAt: number;
+  /** It was sent by an edit's Save. */
+  isEdited: boolean;
 }
 
 function readNote(): Entry[] {
   return readList(getJSON(KEYS.unsavedPrompts, null))
     .filter(isRecord)
-    .map(({ chatId, projectId, text, sentAt }) => ({
+    .map(({ chatId, projectId, text, sentAt, isEdited }) => ({
       chatId: readText(chatId),
       projectId: readText(projectId),
       text: readText(text),
       sentAt: Number(sentAt) || 0,
+      isEdited: isEdited === true,
     }))
     .filter(({ chatId }) => chatId);
 }
@@ -63,9 +66,9 @@ export class UnsavedWork {
   }
 
   /** Call the answer once the prompt stands in its chat's timeline or queue: the next save takes it. */
-  keep(chat: Chat, text: string): () => void {
+  keep(chat: Chat, text: string, isEdited = false): () => void {
     const projectId = findProjectByChatId(this.hub.projects, chat.id)?.id ?? '';
-    const entry: Entry = { chatId: chat.id, projectId, text, sentAt: Date.now() };
+    const entry: Entry = { chatId: chat.id, projectId, text, sentAt: Date.now(), isEdited };
     this.add(this.unsaved, entry);
     this.write();
     return () => void this.hub.projectManager.syncManager.whenSaved().then(() => this.forget(entry));
@@ -118,6 +121,17 @@ export class UnsavedWork {
     const lost = left.filter((entry) => !isInRecord(chat, entry));
     // The texts are drafts from now on. Until their chat is stored, another crash would cost them with it.
     this.keepNewChat(chat);
-    return lost.flatMap(({ text }) => text || []);
+    return lost.flatMap((entry) => (this.continueEdit(chat, entry) ? [] : entry.text || []));
+  }
+
+  /** In its record the edit may still be open, with the first of its words. It gets them all. */
+  private continueEdit(chat: Chat, { text, isEdited }: Entry): boolean {
+    const { editBackup, editDraft } = chat;
+    if (!isEdited || !(editBackup ?? editDraft)) return false;
+    if (editBackup) editBackup.draft = text;
+    else if (editDraft) editDraft.text = text;
+    this.hub.projectManager.markChatDirty(chat.id);
+    this.keep(chat, text, true)();
+    return true;
   }
 }
