@@ -17,9 +17,12 @@ const PLUGIN = { installed: true, localHash: '9f2c41d07be35a68', latestHash: '4b
 export const look: FeatureLook = {
   states: {
     settings: (run) => openSection(run, 'general'),
-    async 'settings-alone'(run) {
-      await openSection(run, 'general');
-      await run.click('#btn-collapse-sidebar');
+    'settings-alone': {
+      start: {},
+      async show(run) {
+        await openSection(run, 'general');
+        await run.click('#btn-collapse-sidebar');
+      },
     },
     'settings-chat': (run) => openSection(run, 'chat'),
     'settings-notifications': (run) => openSection(run, 'notifications'),
