@@ -38,6 +38,7 @@ export default defineConfig({
         optimizeDeps: { include: ['mvdan-sh'] },
         test: {
           name: 'page',
+          setupFiles: ['test/one-page-a-test.ts'],
           include: ['app/src/**/*.page.test.ts'],
           browser: {
             enabled: true,
