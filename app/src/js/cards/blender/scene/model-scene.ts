@@ -26,6 +26,8 @@ const STILL_QUALITY = 0.85;
 const TURN_SPEED = 1.5;
 /** One round: at speed 1 the controls turn by a 3600th for each frame. */
 const FRAMES_OF_A_ROUND = 3600 / TURN_SPEED;
+/** A clip repeats, so its very end is its beginning. What it comes to is seen the moment before. */
+const BEFORE_END_SECONDS = 1e-4;
 /** A push fades out in steps that may be too small for the controls to tell of each. */
 const FRAMES_TO_SETTLE = 60;
 
@@ -141,7 +143,7 @@ export class ModelScene {
   }
 
   pose(seconds: number): void {
-    this.mixer?.setTime(seconds);
+    this.mixer?.setTime(Math.max(0, seconds - BEFORE_END_SECONDS));
     this.invalidate();
   }
 

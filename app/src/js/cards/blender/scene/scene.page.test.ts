@@ -1,4 +1,14 @@
-import { BoxGeometry, Group, Mesh, MeshStandardMaterial, PerspectiveCamera, Texture, Vector3 } from 'three';
+import {
+  AnimationClip,
+  BoxGeometry,
+  Group,
+  Mesh,
+  MeshStandardMaterial,
+  NumberKeyframeTrack,
+  PerspectiveCamera,
+  Texture,
+  Vector3,
+} from 'three';
 import { expect, test } from 'vitest';
 import { firstDirection, fitDistance, measureModel } from './framing.ts';
 import { disposeObject, shrinkTextures } from './model-resources.ts';
@@ -68,5 +78,18 @@ test('a model turns once around and rests, and moves again for who takes hold of
   scene.turn(1, 0);
   expect(isUpToDate).toBe(false);
   expect(framesUntilRest()).toBeLessThan(300);
+  scene.dispose({ contextLost: false });
+});
+
+test('at its end an animation shows its last pose, and a shorter clip repeats', () => {
+  const scene = new ModelScene({ showsAround: false, onChange: () => {} });
+  const [door, lamp] = [new Mesh(new BoxGeometry()), new Mesh(new BoxGeometry())];
+  const rise = (name: string, seconds: number) =>
+    new AnimationClip(name, -1, [new NumberKeyframeTrack(`${name}.position[y]`, [0, seconds], [0, seconds])]);
+  door.name = 'door';
+  lamp.name = 'lamp';
+  scene.showModel(new Group().add(door, lamp), [rise('door', 2), rise('lamp', 1.5)]);
+  scene.pose(2);
+  expect([door.position.y, lamp.position.y]).toEqual([expect.closeTo(2), expect.closeTo(0.5)]);
   scene.dispose({ contextLost: false });
 });
