@@ -409,6 +409,7 @@ test('managed turns wait for one installation of their runtime, and a stopped on
   hub.stopInference();
   expect([texts(b), hub.isChatProcessing('b')]).toEqual([['two'], false]);
 
+  hub.messageSender.queueMessageForChat('a', { content: 'later', images: [] });
   finishInstall({ success: false, error: 'Disk full' });
   await vi.waitFor(() => expect(texts(a)).toEqual(['one', 'Disk full']));
   expect([hub.isChatProcessing('a'), sent()]).toEqual([false, ['stop']]);
@@ -419,6 +420,10 @@ test('managed turns wait for one installation of their runtime, and a stopped on
   finishInstall({ success: true });
   await vi.waitFor(() => expect(sent()).toEqual(['stop', 'three']));
   expect(texts(b)).toEqual(['two', 'three']);
+  // What waited behind the turn that never left waits on.
+  expect(texts(a)).toEqual(['one', 'Disk full']);
+  finish(b);
+  await vi.waitFor(() => expect(sent()).toEqual(['stop', 'three', 'later']));
 });
 
 test.each(['another-key', ''])(

@@ -16,10 +16,12 @@ export class PromptQueue {
     private readonly hub: Hub,
     private readonly turns: TurnRecords,
   ) {
-    hub.store.turns.onEnded(({ chatId, byFrame }) => {
+    hub.store.turns.onEnded(({ chatId, reason, byFrame }) => {
+      // What has kept one prompt from leaving would cost each of the others its place in the queue, one after another.
+      if (byFrame || reason === 'unsent') return;
       // Code of the page that ends a turn may send its own prompt before the queue does. After a frame, the frame's
       // handler releases the next prompt.
-      if (!byFrame) queueMicrotask(() => this.resume(chatId));
+      queueMicrotask(() => this.resume(chatId));
     });
   }
 
