@@ -36,6 +36,7 @@ class FakeSocket {
 let link: WebSocketManager;
 let steps: string[];
 let finishBriefing: () => void;
+let accountKey: string;
 const emit = vi.fn();
 
 function step<Result>(name: string, result?: Result) {
@@ -67,6 +68,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.stubGlobal('WebSocket', FakeSocket);
   steps = [];
+  accountKey = 'qvx_key';
   emit.mockReset();
   document.body.append(
     el(
@@ -93,7 +95,7 @@ beforeEach(async () => {
     skillsManager: { onHelperConnected: step('skills') },
     settings: { onHelperConnected: () => {} },
     projectManager: { syncManager: { retryFailedSave: step('save') } },
-    getEffectiveApiKey: () => 'qvx_key',
+    getEffectiveApiKey: () => accountKey,
     captureModalFocus: vi.fn(),
     restoreFocusAfterModal: vi.fn(),
     isPlaytestActive: () => true,
@@ -163,6 +165,16 @@ test('a Retry that fails asks for a restart, until a connection opens', async ()
   expect([modal()?.className, restartStep()?.className]).toEqual(['hidden', 'hidden']);
   await failTimes(4);
   expect(emit).toHaveBeenLastCalledWith(expect.objectContaining({ reason: 'modal_shown_after_retry' }));
+});
+
+test('a helper that is new hears of no key where there is none; one that had a key learns that it is gone', async () => {
+  accountKey = '';
+  FakeSocket.last.open();
+  expect(steps).not.toContain('set_api_key');
+  await failTimes(1);
+  steps = [];
+  FakeSocket.last.open();
+  expect(steps).toContain('set_api_key');
 });
 
 test('a new connection ends the turns of the last one, then tells the helper what it must know', async () => {

@@ -40,6 +40,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   /** Failed attempts and dropped connections of this page load. */
   totalFailedAttempts = 0;
 
+  private hasBeenOpen = false;
   /** The socket whose helper has heard all that a turn needs. */
   private briefed: WebSocket | null = null;
   private reconnectTimer: ReturnType<typeof setTimeout> | null = null;
@@ -192,7 +193,9 @@ export class WebSocketManager implements WebSocketManagerApi {
     const stoppedChats = this.clearStaleStateOnReconnect();
 
     const apiKey = hub.getEffectiveApiKey();
-    if (apiKey) this.send({ type: 'set_api_key', api_key: apiKey });
+    // A helper that has outlived the last connection would keep the key of an account that was left meanwhile.
+    if (apiKey || this.hasBeenOpen) this.send({ type: 'set_api_key', api_key: apiKey });
+    this.hasBeenOpen = true;
     hub._lastDiscordPresenceKey = '';
     hub.sendDiscordPresence();
     hub.sendAddQuorvexMCPServerPreference();
