@@ -338,7 +338,7 @@ test.each([
   await run.page.waitForSelector(`[data-settings-panel="${panel}"].is-search-hit`, { visible: true });
 });
 
-test('the rows of advanced input and provider lead to their setup screens', async () => {
+test('the rows of advanced input and provider lead to their setup screens, also from a half-written prompt', async () => {
   await run.setSwitches({
     faults: [
       { route: 'GET /setup/studio-mcp/status', effect: 'answer', status: 500 },
@@ -347,6 +347,8 @@ test('the rows of advanced input and provider lead to their setup screens', asyn
   });
   await run.page.evaluate('localStorage.setItem("quorvex_advanced_input_setup_seen", "skipped")');
   await run.reload();
+  await run.newChat();
+  await run.page.type('#input-message', 'make the door');
   await run.click('#btn-settings');
   await run.click('[data-settings-section="studio"]');
   await run.click('#btn-open-advanced-input-setup');

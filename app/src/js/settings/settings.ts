@@ -286,7 +286,7 @@ export class Settings implements SettingsApi {
   /** The first-run screens take over from here. */
   openAdvancedInputSetup(): void {
     this.leave();
-    void this.hub.setupFlow.showAdvancedInputSetup();
+    void this.hub.setupFlow.showAdvancedInputSetup({ isAsked: true });
   }
 
   // ---- the accounts

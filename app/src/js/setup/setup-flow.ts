@@ -176,8 +176,8 @@ export class SetupFlow implements SetupSteps {
   showStudioRestartSetup(): void {
     this.restart.show();
   }
-  showAdvancedInputSetup(): Promise<void> {
-    return this.advancedInput.show();
+  showAdvancedInputSetup(options?: { isAsked?: boolean }): Promise<void> {
+    return this.advancedInput.show(options);
   }
   isAdvancedInputCompleted(): boolean {
     return isAdvancedInputCompleted();

@@ -69,7 +69,8 @@ export interface SetupFlowApi {
   saveSetupApiKey(): void;
   installPlugin(): Promise<void>;
   confirmPluginAlreadyInstalled(): Promise<void>;
-  showAdvancedInputSetup(): Promise<void>;
+  /** Without `isAsked` the step leaves those alone who write. */
+  showAdvancedInputSetup(options?: { isAsked?: boolean }): Promise<void>;
   isAdvancedInputCompleted(): boolean;
   /** Whether the helper has heard from Roblox Studio. Rejects when the helper can't tell. */
   getAdvancedInputConnectionStatus(): Promise<boolean>;

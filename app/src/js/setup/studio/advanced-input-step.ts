@@ -27,7 +27,7 @@ export class AdvancedInputStep {
     private readonly steps: SetupSteps,
   ) {}
 
-  async show(): Promise<void> {
+  async show({ isAsked = false } = {}): Promise<void> {
     const { stage } = this.steps;
     // From the settings or at a start, the workspace stays until there is something to show in its place.
     if (stage.isUp) stage.wait();
@@ -36,7 +36,7 @@ export class AdvancedInputStep {
     if (visit.aborted) return;
     if (isEnabled) return this.finish('auto_enabled');
     // The next start asks again.
-    if (!stage.isUp && isTyping()) return;
+    if (!isAsked && !stage.isUp && isTyping()) return;
     this.updateAdvancedInputSetupUI(false);
     stage.show('advanced-input-setup-screen');
     this.playVideo(stage.visit);
