@@ -42,7 +42,7 @@ test('the tabs of the last run wait for the chats, and lose those that are gone'
 
 test('a closed tab stays closed while its neighbour is still loading', async () => {
   new TitlebarTabs(hub).bind();
-  const open = vi.fn(async () => {});
+  const open = vi.fn(() => new Promise<void>(() => {}));
   hub.chatManager.setActive = open;
   document.querySelector<HTMLElement>('.tab.active .tab-close')?.click();
   expect(open).toHaveBeenCalledWith('c', undefined, { isAsked: false });
@@ -54,6 +54,17 @@ test('a closed tab stays closed while its neighbour is still loading', async () 
   hub.store.setActiveChat('a');
   await frame();
   expect(tabs()).toEqual(['b', 'c', 'a']);
+});
+
+test('a chat whose tab was closed has one again when it is open after all', async () => {
+  new TitlebarTabs(hub).bind();
+  const neighbour = Promise.withResolvers<void>();
+  hub.chatManager.setActive = () => neighbour.promise;
+  document.querySelector<HTMLElement>('.tab.active .tab-close')?.click();
+  expect(tabs()).toEqual(['b', 'c']);
+  // Meanwhile the user has opened the chat anew from the sidebar.
+  neighbour.resolve();
+  await expect.poll(tabs).toEqual(['b', 'c', 'a']);
 });
 
 test('the keyboard stays in the strip when it closes a tab', async () => {

@@ -104,7 +104,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const tab = findTab(event);
     if (!tab) return;
     if (!tab.onCloseButton) {
-      this.activate(tab.chatId);
+      void this.activate(tab.chatId);
       return;
     }
     event.stopPropagation();
@@ -122,7 +122,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     const tab = findTab(event);
     if (!tab || tab.onCloseButton || (event.key !== 'Enter' && event.key !== ' ')) return;
     event.preventDefault();
-    this.activate(tab.chatId);
+    void this.activate(tab.chatId);
   }
 
   private bindReordering(strip: HTMLElement): SortableHandle {
@@ -213,9 +213,17 @@ export class TitlebarTabs implements TitlebarTabsApi {
     this.keep(this.tabs.toSpliced(index, 1));
     if (isOnScreen(this.hub, chatId)) {
       this.closingId = chatId;
-      this.activate(this.tabs[index] ?? this.tabs[index - 1] ?? '', { isAsked: false });
+      const neighbour = this.tabs[index] ?? this.tabs[index - 1] ?? '';
+      void this.activate(neighbour, { isAsked: false }).finally(() => this.endClosing(chatId));
     }
     this.render();
+  }
+
+  /** The user may have gone back to the chat meanwhile. Then it needs its tab again. */
+  private endClosing(chatId: string): void {
+    if (this.closingId !== chatId) return;
+    this.closingId = null;
+    this.schedule();
   }
 
   private move(draggedId: string, targetId: string, after: boolean): void {
@@ -223,10 +231,10 @@ export class TitlebarTabs implements TitlebarTabsApi {
     this.render();
   }
 
-  private activate(chatId: string, options?: OpeningOptions): void {
+  private async activate(chatId: string, options?: OpeningOptions): Promise<void> {
     const { hub } = this;
     // Opened anew, the chat would go to its end. But the settings may lie over it.
     if (isOnScreen(hub, chatId)) hub.settings.leave();
-    else if (hub.store.getChatById(chatId)) void hub.chatManager.setActive(chatId, undefined, options);
+    else if (hub.store.getChatById(chatId)) await hub.chatManager.setActive(chatId, undefined, options);
   }
 }
