@@ -58,12 +58,15 @@ test('a closed tab stays closed while its neighbour is still loading', async () 
 
 test('a chat whose tab was closed has one again when it is open after all', async () => {
   new TitlebarTabs(hub).bind();
-  const neighbour = Promise.withResolvers<void>();
-  hub.chatManager.setActive = () => neighbour.promise;
+  let endOpening = () => {};
+  hub.chatManager.setActive = () =>
+    new Promise((resolve) => {
+      endOpening = resolve;
+    });
   document.querySelector<HTMLElement>('.tab.active .tab-close')?.click();
   expect(tabs()).toEqual(['b', 'c']);
   // Meanwhile the user has opened the chat anew from the sidebar.
-  neighbour.resolve();
+  endOpening();
   await expect.poll(tabs).toEqual(['b', 'c', 'a']);
 });
 
