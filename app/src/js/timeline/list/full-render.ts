@@ -23,6 +23,7 @@ import {
   scrollChatMessagesToEndNow,
 } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
+import { isFocusableVisible } from '../../ui/modals.ts';
 import {
   createFallbackProcessingStatusElement,
   createStatusElement,
@@ -101,14 +102,25 @@ export function renderTimeline(hub: Hub, window: TimelineWindow, options: Render
   drawing.drawItems(end);
   if (options.scrollToBottom !== false) showFromItsEnd(drawing.list);
   const focused = document.activeElement;
+  const wayUp = findWayUp(drawing.list, focused);
   // The list is replaced in one step: an empty one in between would lose the scroll position.
   if (end < timeline.length) putAbove(list, drawing.list);
   else list.replaceChildren(...drawing.list.childNodes);
   hub.messageEditor.showOpenEdit(chat, focused);
   syncPreviews(chat.id);
   applyScrollBehavior(options);
+  wayUp.findLast(isFocusableVisible)?.focus();
   window.scheduleFillViewport();
   hub.planModeManager.syncComposerDock();
+}
+
+/**
+ * Who has come up the chat by the keyboard goes on among the messages that this has loaded, from the last one up: the row
+ * that has the focus goes.
+ */
+function findWayUp(earlier: HTMLElement, focused: Element | null): Element[] {
+  const isAtLoader = focused?.matches('.timeline-chunk-loader:focus-visible');
+  return isAtLoader ? [...earlier.querySelectorAll('button, a[href], [tabindex="0"]')] : [];
 }
 
 /**

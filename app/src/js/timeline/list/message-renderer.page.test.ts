@@ -597,6 +597,16 @@ test('older items come in slices, those next to the reader first', async () => {
   expect(drawings).toHaveBeenCalledTimes(4);
 });
 
+test('who comes up the chat by the keyboard goes on through the older messages', async () => {
+  await openLongChat();
+  const loader = list.querySelector<HTMLElement>('.timeline-chunk-loader');
+  loader?.focus();
+  await vi.waitFor(() => expect(loader?.isConnected).toBe(false));
+  expect(document.activeElement?.closest('.message')?.textContent).toContain('Message 279');
+  expect(document.activeElement?.getBoundingClientRect().top).toBeGreaterThanOrEqual(0);
+  await frames();
+});
+
 test('older items are put above the turns that are drawn, and the list then reads as if drawn anew', async () => {
   for (let turn = 0; turn < 40; turn += 1) {
     hub.addToTimeline({ type: 'user', content: `Prompt ${turn}` }, chat);
