@@ -35,7 +35,8 @@ export function placeOf(workdir: string, path: string): string {
   const slashed = toSlash(path);
   const absolute = /^(?:[A-Za-z]:)?\//.test(slashed) ? slashed : `${toSlash(workdir)}/${slashed}`;
   const segments: string[] = [];
-  for (const segment of absolute.replace(/\/\.?(?=\/)/g, '').split('/')) {
+  const located = absolute.replace(/^[a-z]:/, (drive) => drive.toUpperCase());
+  for (const segment of located.replace(/\/\.?(?=\/)/g, '').split('/')) {
     if (segment === '..' && segments.length > 1) segments.pop();
     else segments.push(segment);
   }

@@ -100,6 +100,21 @@ const TRANSFER_SYNTAX = {
   long: { force: 'f', 'no-clobber': 'n', verbose: 'v', recursive: 'r', 'target-directory': 't' },
 };
 
+/**
+ * `cp f lib && rm f` must not take the only copy for a second one. On most disks of Windows and macOS `F` is `f` too,
+ * which only `mv` may turn into the other: there is a file by the second name, and yet its folder doesn't list it.
+ */
+async function isSameFile(name: 'cp' | 'mv', shell: Shell, source: string, target: string): Promise<boolean> {
+  const [from, to] = [placeOf(shell.workdir, source), placeOf(shell.workdir, target)];
+  if (from === to) return true;
+  if (name === 'mv' || from.toLowerCase() !== to.toLowerCase()) return false;
+  if (!(await shell.stat(target)).exists) return false;
+  const [known, other] = [from.split('/'), to.split('/')];
+  const parting = known.findIndex((segment, index) => segment !== other[index]);
+  const entries = await shell.listDir(known.slice(0, parting).join('/') || '/');
+  return !entries.some((entry) => entry.name === other[parting]);
+}
+
 /** `cp` and `mv`. Copying a folder fails with its read, which ends the run. */
 async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]) {
   const options = new Options(name, args, TRANSFER_SYNTAX).refuseUnknown();
@@ -123,8 +138,7 @@ async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]
       continue;
     }
     if (keepsTarget && (await shell.stat(target)).exists) continue;
-    // `cp f lib && rm f` must not take the only copy for a second one.
-    if (placeOf(shell.workdir, source) === placeOf(shell.workdir, target)) {
+    if (await isSameFile(name, shell, source, target)) {
       stderr += `${name}: '${source}' and '${target}' are the same file\n`;
       continue;
     }

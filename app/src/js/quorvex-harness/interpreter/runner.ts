@@ -66,6 +66,8 @@ export class ShellRunner extends FileRequests {
   private outputBudget: number;
   private nesting = 0;
   private readonly deadlineAt: number;
+  /** A wait has come to the deadline, perhaps in a pipe or a substitution, which don't pass that on. */
+  private isOutOfTime = false;
   private readonly pause = createYieldController();
 
   constructor(
@@ -99,6 +101,8 @@ export class ShellRunner extends FileRequests {
       last.signal = undefined;
       last.signalDepth = undefined;
     }
+    // `(sleep 60; cat log) | tail` has not done what it was asked for.
+    if (this.isOutOfTime) Object.assign(last, { exitCode: 124, timedOut: true });
     return capResult(this.trust.conclude(capResult(last, this.maxOutputBytes)), this.maxOutputBytes);
   }
 
@@ -145,7 +149,8 @@ export class ShellRunner extends FileRequests {
   // ---- time
 
   checkTimeout(): void {
-    if (Date.now() > this.deadlineAt) throw new ShellError('harness execution timed out', 124, true);
+    if (this.isOutOfTime || Date.now() > this.deadlineAt)
+      throw new ShellError('harness execution timed out', 124, true);
   }
 
   async yieldToUI(): Promise<void> {
@@ -154,10 +159,12 @@ export class ShellRunner extends FileRequests {
     this.checkTimeout();
   }
 
-  wait(milliseconds: number): Promise<boolean> {
+  async wait(milliseconds: number): Promise<boolean> {
     const untilDeadline = Math.max(0, this.deadlineAt - Date.now());
     const inTime = milliseconds < untilDeadline;
-    return new Promise((resolve) => setTimeout(() => resolve(inTime), inTime ? milliseconds : untilDeadline));
+    await new Promise((resolve) => setTimeout(resolve, inTime ? milliseconds : untilDeadline));
+    this.isOutOfTime ||= !inTime;
+    return inTime;
   }
 
   // ---- scopes

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
 /** What the interpreter does in its own way; `test/harness-bash.test.ts` compares it with Bash. */
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { createTestShell, testCommands } from '../testing/test-kit.ts';
 
 const FILES = { 'a.txt': 'one\ntwo\n', 'b.lua': 'return 1\n', 'src/c.lua': 'local x\n', '.env': 'k\n' };
@@ -158,13 +158,17 @@ describe('limits', () => {
     expect(turn).toHaveBeenCalled();
   });
 
-  test('a sleep beyond the deadline keeps the output before it', async () => {
-    const { run } = createTestShell({}, { timeoutMs: 300 });
-    expect(await run('echo a; sleep 9; echo b')).toMatchObject({
-      stdout: 'a\n',
-      exitCode: 124,
-      timedOut: true,
-    });
+  test.each([
+    ['echo a; sleep 99; echo b', 'a\n'],
+    ['(echo a; sleep 99; echo b) | tail -n 1', 'a\n'],
+    ['echo "[$(sleep 99; echo a)]"', '[]\n'],
+  ])('%s ends at the deadline with the output before it, and is no success', async (line, stdout) => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const answer = createTestShell().run(line);
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+    vi.runAllTimers();
+    expect(await answer).toMatchObject({ stdout, exitCode: 124, timedOut: true });
   });
 
   test('thousands of commands in one chain run', async () => {
