@@ -47,8 +47,6 @@ export class Settings implements SettingsApi {
   private readonly unsaved = new UnsavedEntries();
   /** What the window was opened with. */
   private _startupTransparency: boolean | null = null;
-  /** The list of sections stands in the sidebar's place, which opens for it. */
-  private hasOpenedSidebar = false;
   private isBound = false;
   /** What the prompt's field was filled with. */
   private loadedPrompt = '';
@@ -204,12 +202,7 @@ export class Settings implements SettingsApi {
   }
 
   private setOpen(isOpen: boolean): void {
-    const { hub } = this;
-    if (isOpen ? hub.sidebarCollapsed : this.hasOpenedSidebar) {
-      this.hasOpenedSidebar = isOpen;
-      hub.sidebarCollapsed = !isOpen;
-      hub.sidebar.applySidebarState();
-    }
+    this.hub.sidebar.holdSections(isOpen);
     setShown(PAGE, isOpen);
     document.body.classList.toggle('is-in-settings', isOpen);
     byId('btn-settings').classList.toggle('active', isOpen);

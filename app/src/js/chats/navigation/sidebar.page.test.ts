@@ -20,13 +20,18 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a narrow window collapses the sidebar until the user has chosen', () => {
+/** Gives the step from a narrow window to a wide one, and back. */
+function beginNarrow() {
   const query = Object.assign(new EventTarget(), { matches: true }) as MediaQueryList;
   vi.spyOn(window, 'matchMedia').mockReturnValue(query);
-  const resize = (matches: boolean) => {
+  return (matches: boolean) => {
     Object.assign(query, { matches });
     query.dispatchEvent(new Event('change'));
   };
+}
+
+test('a narrow window collapses the sidebar until the user has chosen', () => {
+  const resize = beginNarrow();
   const sidebar = new Sidebar(hub);
   sidebar.bindSidebarAutoCollapse();
   expect(hub.sidebarCollapsed).toBe(true);
@@ -38,6 +43,28 @@ test('a narrow window collapses the sidebar until the user has chosen', () => {
   expect(byId('sidebar').className).toBe('');
   new Sidebar(hub).bindSidebarAutoCollapse();
   expect(hub.sidebarCollapsed).toBe(false);
+});
+
+test('the sidebar is open for the settings, and then as the window or the user has wanted it meanwhile', () => {
+  const resize = beginNarrow();
+  const sidebar = new Sidebar(hub);
+  sidebar.bindSidebarAutoCollapse();
+  const collapsedInAndAfterSettings = (act: () => void) => {
+    sidebar.holdSections(true);
+    act();
+    const inSettings = hub.sidebarCollapsed;
+    sidebar.holdSections(false);
+    return [inSettings, hub.sidebarCollapsed];
+  };
+  expect(collapsedInAndAfterSettings(() => {})).toEqual([false, true]);
+  expect(collapsedInAndAfterSettings(() => resize(false))).toEqual([false, false]);
+  expect(collapsedInAndAfterSettings(() => resize(true))).toEqual([false, true]);
+  expect(collapsedInAndAfterSettings(() => sidebar.toggleSidebar())).toEqual([true, true]);
+  const toggleTwice = () => {
+    sidebar.toggleSidebar();
+    sidebar.toggleSidebar();
+  };
+  expect(collapsedInAndAfterSettings(toggleTwice)).toEqual([false, false]);
 });
 
 test('the chat keeps as much room free as the composer takes', async () => {

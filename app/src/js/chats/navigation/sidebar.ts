@@ -27,12 +27,17 @@ function neighbour<Entry>(
 export class Sidebar implements SidebarApi {
   private readonly narrowWindow = matchMedia(NARROW_WINDOW);
   private hasUserSidebarPreference: boolean;
+  private holdsSections = false;
   private chatFloatingClearanceObserver: ResizeObserver | null = null;
 
   constructor(private readonly hub: Hub) {
+    this.hasUserSidebarPreference = getRaw(KEYS.sidebarCollapsed) !== null;
+    hub.sidebarCollapsed = this.isWantedCollapsed();
+  }
+
+  private isWantedCollapsed(): boolean {
     const stored = getRaw(KEYS.sidebarCollapsed);
-    this.hasUserSidebarPreference = stored !== null;
-    hub.sidebarCollapsed = stored === null ? this.shouldAutoCollapseSidebar() : stored === 'true';
+    return stored === null ? this.shouldAutoCollapseSidebar() : stored === 'true';
   }
 
   applySidebarState(): void {
@@ -60,13 +65,23 @@ export class Sidebar implements SidebarApi {
   bindSidebarAutoCollapse(): void {
     if (this.hasUserSidebarPreference) return;
     const follow = () => {
-      const collapsed = this.shouldAutoCollapseSidebar();
-      if (this.hasUserSidebarPreference || collapsed === this.hub.sidebarCollapsed) return;
-      this.hub.sidebarCollapsed = collapsed;
-      this.applySidebarState();
+      if (!this.hasUserSidebarPreference) this.settle();
     };
     this.narrowWindow.addEventListener('change', follow);
     follow();
+  }
+
+  /** Open settings have the list of their sections in the sidebar's place, which opens for it. */
+  holdSections(isOpen: boolean): void {
+    this.holdsSections = isOpen;
+    this.settle();
+  }
+
+  private settle(): void {
+    const collapsed = !this.holdsSections && this.isWantedCollapsed();
+    if (collapsed === this.hub.sidebarCollapsed) return;
+    this.hub.sidebarCollapsed = collapsed;
+    this.applySidebarState();
   }
 
   /** The composer floats over the end of the chat, which keeps as much room free. */

@@ -157,6 +157,7 @@ export interface SidebarApi {
   setupChatFloatingComposerClearanceSync(): void;
   applySidebarState(): void;
   toggleSidebar(): void;
+  holdSections(isOpen: boolean): void;
   navigateChat(direction: -1 | 1): void;
 }
 
