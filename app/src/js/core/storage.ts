@@ -50,6 +50,7 @@ export const KEYS = Object.freeze({
   halfWrittenSkill: 'quorvex_half_written_skill',
   halfWrittenMcpServer: 'quorvex_half_written_mcp_server',
   halfWrittenPrompt: 'quorvex_half_written_prompt',
+  /** The prefix of several names: ":" and a project id follow. */
   halfWrittenProjectPrompt: 'quorvex_half_written_project_prompt',
   customPrompt: 'quorvex_custom_prompt',
   /** The helper's storage, which has the durable copy, has yet to take it. */

@@ -220,7 +220,7 @@ describe('sync', () => {
     expect(slugsOf(manager.userSkills)).toEqual(['old']);
     const [setAside] = manager.setAside;
     expect(manager.setAside).toMatchObject([{ reason: 'key', skill: testSkill('new') }]);
-    if (setAside) manager.forgetSetAside(setAside);
+    if (setAside) manager.forgetSetAside(setAside.skill);
     await manager.pullFromSite();
     expect(manager.setAside).toEqual([]);
   });

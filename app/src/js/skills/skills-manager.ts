@@ -172,8 +172,8 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     );
   }
 
-  forgetSetAside(forgotten: SetAsideSkill): void {
-    this.keep({ setAside: this.setAsideWithout([forgotten]) });
+  forgetSetAside(skill: Skill): void {
+    this.keep({ setAside: this.setAsideWithout([skill]) });
     this.tellListeners();
   }
 
@@ -307,13 +307,13 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
   private addSetAside(setAside: readonly SetAsideSkill[]): void {
     if (setAside.length === 0) return;
     // The user may have made the same skill again.
-    this.keep({ setAside: [...this.setAsideWithout(setAside), ...setAside] });
+    this.keep({ setAside: [...this.setAsideWithout(setAside.map(({ skill }) => skill)), ...setAside] });
     showSetAsideToast(setAside);
     this.tellListeners();
   }
 
-  private setAsideWithout(others: readonly SetAsideSkill[]): SetAsideSkill[] {
-    const texts = others.map(({ skill }) => textIdOf(skill));
+  private setAsideWithout(others: readonly Skill[]): SetAsideSkill[] {
+    const texts = others.map(textIdOf);
     return this.setAside.filter(({ skill }) => !texts.includes(textIdOf(skill)));
   }
 

@@ -9,7 +9,7 @@ export class HalfWritten {
 
   constructor(private readonly key: string) {}
 
-  /** `describe` gives what is written by then, as far as it may be stored in the clear, or null to leave all as it was. */
+  /** `describe` gives what is written by then, as far as it may be stored in the clear, or null when that is nothing. */
   follow(editor: HTMLElement, describe: () => object | null): void {
     this.editing.abort();
     this.editing = new AbortController();
@@ -18,8 +18,10 @@ export class HalfWritten {
     const save = () => {
       clearTimeout(timer);
       timer = undefined;
-      const entry = !signal.aborted && describe();
+      if (signal.aborted) return;
+      const entry = describe();
       if (entry) set(this.key, JSON.stringify(entry));
+      else remove(this.key);
     };
     const note = () => {
       // Counted from the first change, so that steady typing is kept too.

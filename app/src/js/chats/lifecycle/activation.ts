@@ -21,6 +21,23 @@ function messageInput(): HTMLTextAreaElement {
   return byId('input-message', HTMLTextAreaElement);
 }
 
+/** The host keeps the page's log, and a line for it can take as long as drawing a chat. Nobody who opens one waits for it. */
+function logOnceShown(describe: () => unknown[]): void {
+  afterPaint(() => console.log(...describe()));
+}
+
+function describeOpening(chat: Chat): unknown[] {
+  chat._debugId ??= randomId(6);
+  const playtests = chat.timeline?.filter((item) => item.type === 'playtest') ?? [];
+  const about = {
+    id: chat.id,
+    debugId: chat._debugId,
+    items: chat.timeline?.length ?? 0,
+    playtests: playtests.map(({ id, scripts }) => ({ id, scripts: scripts?.length ?? 0 })),
+  };
+  return ['[SWITCH] Switching to chat:', about];
+}
+
 export class ChatActivation {
   /** Counts activations: one that waited for its chat's file stops when a newer one has begun. */
   private activationSequence = 0;
@@ -142,7 +159,7 @@ export class ChatActivation {
     const { hub } = this;
     const project = findProjectOfChat(hub.projects, chat);
     if (!project) return;
-    afterPaint(() => console.log('[CHAT] Auto-deleting empty chat:', chat.id));
+    logOnceShown(() => ['[CHAT] Auto-deleting empty chat:', chat.id]);
     hub.projectManager.markChatDirty(chat.id);
     project.chats.splice(project.chats.indexOf(chat), 1);
     hub.saveProjects();
@@ -159,7 +176,7 @@ export class ChatActivation {
     this.takeOverSelection(chat);
     hub.activeChat = chat;
     set(KEYS.activeChat, chat.id);
-    afterPaint(() => this.log(chat));
+    logOnceShown(() => describeOpening(chat));
 
     enterProject(hub, project.id);
     showChatScreen();
@@ -204,17 +221,6 @@ export class ChatActivation {
     hub.projectManager.markChatDirty(chat.id);
     hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
-  }
-
-  private log(chat: Chat): void {
-    chat._debugId ??= randomId(6);
-    const playtests = chat.timeline?.filter((item) => item.type === 'playtest') ?? [];
-    console.log('[SWITCH] Switching to chat:', {
-      id: chat.id,
-      debugId: chat._debugId,
-      items: chat.timeline?.length ?? 0,
-      playtests: playtests.map(({ id, scripts }) => ({ id, scripts: scripts?.length ?? 0 })),
-    });
   }
 
   private fillComposer(chat: Chat): void {

@@ -1,6 +1,7 @@
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { forgetProjectKey } from '../storage/project-keys.ts';
+import { halfWrittenPromptOf } from './project-settings.ts';
 
 /** Deletes a project with its chats, whose files go with the next save. */
 export function deleteProject(hub: Hub, projectId: string): void {
@@ -16,6 +17,7 @@ export function deleteProject(hub: Hub, projectId: string): void {
     void hub.rojoManager.stopServing(workingDir);
   }
   forgetProjectKey(project, hub.secrets);
+  halfWrittenPromptOf(project).forget();
   hub.saveProjects();
   for (const { id } of project.chats) hub.store.endChatLifetime(id);
 

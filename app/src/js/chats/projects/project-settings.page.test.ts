@@ -50,6 +50,28 @@ test.each([
   expect(hub.projects).toMatchObject([{ customPrompt: null }]);
 });
 
+test('a crash gives back what stood half-written, of each project, and nothing that was deleted again', () => {
+  hub.projects = [...hub.projects, game];
+  const field = byId('input-folder-custom-prompt', HTMLTextAreaElement);
+  const type = (text: string) => {
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    // What a page that goes away still notes.
+    window.dispatchEvent(new Event('pagehide'));
+  };
+  const shownAfterRestart = (projectId: string) => {
+    hub.projectManager.showCustomPromptModal(projectId);
+    return field.value;
+  };
+  hub.projectManager.showCustomPromptModal('game');
+  type('Be brief');
+  expect(shownAfterRestart('default')).toBe('');
+  hub.projectManager.closeCustomPromptModal();
+  expect(shownAfterRestart('game')).toBe('Be brief');
+  type('');
+  expect(shownAfterRestart('game')).toBe('');
+});
+
 test('what is typed into the prompt’s dialog continues the prompt', () => {
   Object.assign(hub.projects[0] ?? {}, { customPrompt: 'Be kind' });
   hub.projectManager.showCustomPromptModal('default');

@@ -75,7 +75,10 @@ export function setProjectKey(hub: Hub, project: Project, key: string): void {
 
 // ---- the system prompt
 
-const halfWritten = new HalfWritten(KEYS.halfWrittenProjectPrompt);
+/** Each project has its own, so that a look at another one's prompt costs nothing. */
+export const halfWrittenPromptOf = ({ id }: Project) =>
+  new HalfWritten(`${KEYS.halfWrittenProjectPrompt}:${id}`);
+let halfWritten: HalfWritten | null = null;
 const promptField = () => byId('input-folder-custom-prompt', HTMLTextAreaElement);
 
 export function showPromptDialog(hub: Hub, project: Project): void {
@@ -83,16 +86,15 @@ export function showPromptDialog(hub: Hub, project: Project): void {
   field.value = project.customPrompt ?? '';
   // Set before the value, the default would show as the text already, and the cursor would stay before it.
   field.defaultValue = project.customPrompt ?? '';
-  const { projectId, text } = halfWritten.read() ?? {};
-  if (projectId === project.id && typeof text === 'string') field.value = text;
-  halfWritten.follow(field, () =>
-    field.value === field.defaultValue ? null : { projectId: project.id, text: field.value },
-  );
+  halfWritten = halfWrittenPromptOf(project);
+  const { text } = halfWritten.read() ?? {};
+  if (typeof text === 'string') field.value = text;
+  halfWritten.follow(field, () => (field.value === field.defaultValue ? null : { text: field.value }));
   showDialog(hub, 'folder-custom-prompt-modal', promptField());
 }
 
 export function closePromptDialog(hub: Hub): void {
-  halfWritten.forget();
+  halfWritten?.forget();
   hideDialog(hub, 'folder-custom-prompt-modal');
 }
 

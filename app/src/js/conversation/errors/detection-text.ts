@@ -256,8 +256,10 @@ export function isCreditLimitMessage(text: string): boolean {
 
 const PROTOCOL_OPENING =
   /^(?:api +error\b|http(?:\/[\d.]+)?\s|status(?: code)? *[:=]? *402\b|402 +payment required\b)/;
+/** Where the complaint's sentence goes on, this is about the user's account and not about the shop of a game. */
+const ACCOUNT_ADVICE = `[:;,] .*\\b(?:please|try again|upgrade|resets?|top up|billing|subscription|claude|anthropic)\\b`;
 const CREDIT_LIMIT_SENTENCE = new RegExp(
-  `^(?:(?:your )?${LOW_BALANCE}\\b|(?:${SPENT_CREDITS})(?:$|[.!:;, ]*[·|]|[.!:;,](?: |$)))`,
+  `^(?:(?:your )?${LOW_BALANCE}\\b|(?:${SPENT_CREDITS})(?:[.!:;, ]*(?:$|[·|])|[.!] |${ACCOUNT_ADVICE}))`,
 );
 
 /** Games have shops: only a reply that opens with the complaint is one. */

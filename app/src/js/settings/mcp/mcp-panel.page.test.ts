@@ -85,6 +85,20 @@ test('another row doesn’t take away what is being typed', async () => {
   expect(shown()).not.toContain('Another server');
 });
 
+test('what was typed and deleted again doesn’t come back with the next start', async () => {
+  const restart = () => {
+    window.dispatchEvent(new Event('pagehide'));
+    return openPanel([command('a')]);
+  };
+  await openPanel([command('a')]);
+  await press('Edit a');
+  await fill('Name', 'typed');
+  await restart();
+  await fill('Name', 'a');
+  await restart();
+  expect(document.querySelector('.mcp-editor')).toBeNull();
+});
+
 test('of many new servers two are tested at a time, and no older test has the last word', async () => {
   const tests: { name: string; signal: AbortSignal; answer(result: object): void }[] = [];
   const names = () => tests.map(({ name }) => name).join();

@@ -186,7 +186,7 @@ export class McpServersSettingsPanel implements RowActions {
       startFrom: (other) => this.openEditor({ preset: other }),
     };
     const editor = new ServerEditor(subject, this.hooks.secrets.persistent, actions, written);
-    this.halfWritten.follow(editor.element, () => (isEdited(editor.element) ? editor.describe() : null));
+    this.halfWritten.follow(editor.element, () => editor.describe());
     return editor;
   }
 

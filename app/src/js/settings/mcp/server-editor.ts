@@ -69,11 +69,12 @@ export class ServerEditor {
     this.render();
   }
 
-  /** For the next start, should this one end before the editor does. */
+  /** For the next start, should this one end before the editor does. Null while the form holds nothing new to keep. */
   describe(): object | null {
-    if (this.mode === 'json') return null;
     const { original, preset } = this.subject;
-    return { original: original?.name, preset: preset?.id, ...plainTextsOf(this.draft) };
+    const texts = plainTextsOf(this.draft);
+    const isUnchanged = JSON.stringify(texts) === JSON.stringify(plainTextsOf(draftOf(this.subject)));
+    return isUnchanged ? null : { original: original?.name, preset: preset?.id, ...texts };
   }
 
   focus(selector = '.secret'): void {

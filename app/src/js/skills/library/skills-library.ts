@@ -37,7 +37,8 @@ export interface SkillsLibrary {
   setEnabled(slug: string, enabled: boolean): void;
   setBuiltinEnabled(slug: string, enabled: boolean): void;
   setDisabledForProject(projectId: string, slug: string, disabled: boolean): void;
-  forgetSetAside(setAside: SetAsideSkill): void;
+  /** Nothing happens for one that was never set aside. */
+  forgetSetAside(skill: Skill): void;
 
   /** Changes nothing. Fails with a message for the user when an archive is refused. */
   importFiles(files: readonly File[], fallbackName?: string): Promise<SkillImportResult>;

@@ -34,7 +34,7 @@ const BODY_PLACEHOLDER = [
 export type EditSubject =
   | { kind: 'new' }
   | { kind: 'existing'; skill: Skill }
-  | { kind: 'import'; skill: Skill; notices: readonly string[]; onSaved?: () => void };
+  | { kind: 'import'; skill: Skill; notices: readonly string[] };
 
 function field(label: string, input: HTMLElement, meter?: HTMLElement): HTMLElement {
   return el(
@@ -88,11 +88,13 @@ export class SkillEditor {
     this.drawReferences();
   }
 
-  /** For the next start, should this one end before the editor does. */
-  describe(): object {
+  /** For the next start, should this one end before the editor does. Null while it holds only what is stored. */
+  describe(): object | null {
     const { kind } = this.subject;
     const skill = this.subject.kind === 'new' ? null : this.subject.skill;
-    return { kind, skill, accountId: this.accountId, ...describeTexts(this.draft) };
+    const texts = describeTexts(this.draft);
+    const isUnchanged = JSON.stringify(texts) === JSON.stringify(describeTexts(draftOf(skill)));
+    return isUnchanged && kind !== 'import' ? null : { kind, skill, accountId: this.accountId, ...texts };
   }
 
   private get isElsewhere(): boolean {
@@ -256,7 +258,7 @@ export class SkillEditor {
       return;
     }
     const isImport = subject.kind === 'import';
-    if (isImport) subject.onSaved?.();
+    if (isImport) library.forgetSetAside(subject.skill);
     const details = describeDropped(this.draft, built.skill);
     const text = `"${built.skill.name}" was ${isImport ? 'imported' : 'saved'}.`;
     if (details.length > 0) this.close({ kind: 'warn', text, details });

@@ -182,6 +182,34 @@ test('a skill that was set aside stays until it is saved or discarded', async ()
   expect([slugsOf(manager.userSkills), manager.setAside]).toEqual([['a'], []]);
 });
 
+/** The page goes away with what was written so far, and a new one opens with the same storage. */
+async function restart() {
+  window.dispatchEvent(new Event('pagehide'));
+  return openPanel();
+}
+
+test('a review that a restart has interrupted ends the wait of its skill', async () => {
+  const set_aside = [{ reason: 'full', skill: testSkill('a') }];
+  localStorage.setItem(skillsStorageKey('test-key'), JSON.stringify({ set_aside }));
+  await openPanel();
+  await press('Review a');
+  await userEvent.keyboard('{End} more');
+  const { manager } = await restart();
+  await press('Import');
+  expect([slugsOf(manager.userSkills), manager.setAside]).toEqual([['a-more'], []]);
+});
+
+test('what was typed and deleted again doesn’t come back with the next start', async () => {
+  await openPanel();
+  await press('New skill');
+  await userEvent.keyboard('ab');
+  await restart();
+  expect(document.querySelector<HTMLInputElement>('#skill-name-input')?.value).toBe('ab');
+  await userEvent.clear(page.getByLabelText('Name'));
+  await restart();
+  expect(document.querySelector('#skill-name-input')).toBeNull();
+});
+
 test('a link installs what is ticked, names what fails, and updates only when told to', async () => {
   const github = createTestGitHub({
     'a/SKILL.md': 'One',

@@ -136,8 +136,8 @@ export class SkillsSettingsPanel {
 
   private setAsideRow(setAside: SetAsideSkill): HTMLElement {
     const { skill } = setAside;
-    const forget = () => this.manager.forgetSetAside(setAside);
-    const review = () => this.edit({ kind: 'import', skill, notices: [], onSaved: forget });
+    const forget = () => this.manager.forgetSetAside(skill);
+    const review = () => this.edit({ kind: 'import', skill, notices: [] });
     const look = 'link-btn';
     return noticeRow(
       noticeBlock(
@@ -212,7 +212,7 @@ export class SkillsSettingsPanel {
       this.finish(notice, editor.original ? `edit:${editor.original}` : 'new');
     };
     const editor = new SkillEditor(this.manager, subject, accountId, close, written);
-    this.halfWritten.follow(editor.element, () => (isEdited(editor.element) ? editor.describe() : null));
+    this.halfWritten.follow(editor.element, () => editor.describe());
     return editor;
   }
 
