@@ -71,6 +71,18 @@ test('a step of a running turn leaves the styles of the earlier ones alone', asy
   expect(restyled).toBeLessThan(STEPS);
 });
 
+test('the ring slides only as far as anybody sees: each frame of it draws the page', async () => {
+  await run.newChat();
+  const slides = (tokens: number) =>
+    run.page.evaluate(`{
+      app.updateChatContextUsage(app.activeChat, { provider: 'claude', used_tokens: ${tokens}, max_tokens: 200000 });
+      document.querySelector('#composer-context-ring-progress').getAnimations().length;
+    }`);
+  expect(await slides(1000)).toBe(0);
+  expect(await slides(1500)).toBe(0);
+  expect(await slides(50_000)).toBe(1);
+});
+
 test('the settings show before they ask anybody for what their later sections hold', async () => {
   const asked = (await run.page.evaluate(`(async () => {
     const { fetch } = window;

@@ -9,12 +9,13 @@ import {
 import { el } from './dom.ts';
 
 let scroller: HTMLElement;
+let list: HTMLElement;
 
 const nextFrame = () => new Promise(requestAnimationFrame);
 const distance = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
 
 function addMessage(height: number): void {
-  scroller.append(el('div', { style: { height: `${height}px` } }));
+  list.append(el('div', { style: { height: `${height}px` } }));
 }
 
 async function scrollUp(pixels: number): Promise<void> {
@@ -25,7 +26,8 @@ async function scrollUp(pixels: number): Promise<void> {
 }
 
 beforeEach(async () => {
-  scroller = el('div', { id: 'chat-messages-scroll', style: { height: '200px', overflow: 'auto' } });
+  list = el('div');
+  scroller = el('div', { id: 'chat-messages-scroll', style: { height: '200px', overflow: 'auto' } }, list);
   document.body.append(scroller);
   addMessage(2000);
   addMessage(200);
@@ -47,7 +49,7 @@ test('a chat at its end follows content of any height', async () => {
 });
 
 test('a chat at its end stays there when a picture further up takes its height and more arrives', async () => {
-  const picture = scroller.firstElementChild;
+  const picture = list.firstElementChild;
   if (picture instanceof HTMLElement) picture.style.height = '2300px';
   addMessage(10);
   expect(distance()).toBeGreaterThan(0);
@@ -61,11 +63,37 @@ test('a chat at its end stays there when a picture further up takes its height a
 test('the end stays in view when what it shows turns out higher than it was taken for', async () => {
   const style = { 'content-visibility': 'auto', 'contain-intrinsic-size': '100px 50px' };
   for (let i = 0; i < 10; i++) {
-    scroller.append(el('div', { style }, el('div', { style: { height: '900px' } })));
+    list.append(el('div', { style }, el('div', { style: { height: '900px' } })));
   }
   scrollChatMessagesToEndNow();
   for (let i = 0; i < 5; i++) await nextFrame();
   expect(distance()).toBe(0);
+});
+
+test('new content costs one frame, however often it comes', async () => {
+  const ask = vi.spyOn(window, 'requestAnimationFrame');
+  addMessage(300);
+  scrollChatMessagesToEnd();
+  scrollChatMessagesToEnd();
+  await nextFrame();
+  expect(distance()).toBe(0);
+  // The other one is the test's own.
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['grows by itself', false, 0],
+  ['is opened by the user', true, 60],
+])('when a row at the end %s, pressed %s, the end is %i px away', async (_, isPressed, expected) => {
+  const row = el('button', { style: { height: '40px' } });
+  list.append(row);
+  scrollChatMessagesToEndNow();
+  await nextFrame();
+  if (isPressed) row.click();
+  row.style.height = '100px';
+  await nextFrame();
+  await nextFrame();
+  expect(distance()).toBe(expected);
 });
 
 test.each([

@@ -6,9 +6,6 @@ import { findById } from './dom.ts';
 
 /** Scrolled this near to its end, the chat still counts as being there. */
 const SCROLL_PIN_THRESHOLD_PX = 120;
-/** For this many frames after a scroll to the end, the chat's height may still turn out to be another. */
-const SETTLE_FRAMES = 3;
-
 /** For so long after its last notch the browser may still be carrying out a turn of the wheel. */
 const WHEEL_MS = 300;
 
@@ -19,7 +16,9 @@ let writeScheduled = false;
 let writeForced = false;
 /** Where the last write has led: a chat that isn't there any more was scrolled by the user. */
 let endPosition = 0;
-let framesToSettle = 0;
+/** False once the user presses something in the chat: what they open there grows below what they look at. */
+let holdsEnd = false;
+let growth: ResizeObserver | null = null;
 /** Until then the user is on the way up: a write to the end would undo each step of it before it has got far enough. */
 let leavesUntil = 0;
 
@@ -38,20 +37,29 @@ function measure(scroller: HTMLElement): void {
   distanceFromEnd = measureDistance(scroller);
   // The browser keeps what is read in place when something above it changes. At the end that is our task: its scrolling
   // would pass for the user's.
-  scroller.style.overflowAnchor = isPinned() ? 'none' : 'auto';
+  const anchor = isPinned() ? 'none' : 'auto';
+  if (scroller.style.overflowAnchor !== anchor) scroller.style.overflowAnchor = anchor;
 }
 
 function track(scroller: HTMLElement): void {
   if (scroller === trackedScroller) return;
   trackedScroller = scroller;
   measure(scroller);
+  holdsEnd = false;
+  growth ??= new ResizeObserver(holdEnd);
+  growth.disconnect();
+  if (scroller.firstElementChild) growth.observe(scroller.firstElementChild);
   if (scrollersWithListener.has(scroller)) return;
   scrollersWithListener.add(scroller);
   const notice = () => {
-    // Right after our own write `settle` looks, in the same frame: here it would take a layout more.
-    if (framesToSettle === 0) noticeScrolling(scroller);
+    // A write that is due looks by itself, in the same frame: here it would take a layout more.
+    if (!writeScheduled) noticeScrolling(scroller);
   };
   scroller.addEventListener('scroll', notice, { passive: true });
+  const letGo = () => {
+    holdsEnd = false;
+  };
+  scroller.addEventListener('click', letGo, { capture: true, passive: true });
   const leave = ({ deltaY }: WheelEvent) => {
     if (deltaY < 0) leavesUntil = performance.now() + WHEEL_MS;
   };
@@ -73,19 +81,18 @@ function scrollToEnd(scroller: HTMLElement): void {
   scroller.scrollTop = scroller.scrollHeight;
   measure(scroller);
   endPosition = scroller.scrollTop;
-  if (framesToSettle === 0) requestAnimationFrame(settle);
-  framesToSettle = SETTLE_FRAMES;
+  holdsEnd = true;
 }
 
-/** What has never been in view has a guessed height, and takes its real one only after a frame has shown it. */
-function settle(): void {
-  framesToSettle--;
-  if (framesToSettle > 0) requestAnimationFrame(settle);
+/**
+ * Called when the list has another height, before the picture that would show it: a row slides open, or a part that has
+ * never been in view takes its real height in place of a guessed one.
+ */
+function holdEnd(): void {
   const scroller = trackedScroller;
-  if (scroller) noticeScrolling(scroller);
+  if (!scroller || !holdsEnd || isLeaving()) return;
   // Both heights are rounded, so a part of a pixel may always be left.
-  if (!isLeaving() && scroller?.scrollTop === endPosition && measureDistance(scroller) >= 1)
-    scrollToEnd(scroller);
+  if (scroller.scrollTop === endPosition && measureDistance(scroller) >= 1) scrollToEnd(scroller);
 }
 
 export function isChatScrollPinnedToBottom(): boolean {

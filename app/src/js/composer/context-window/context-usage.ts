@@ -16,6 +16,8 @@ import { describeContextUsage, ringColour } from './ring-texts.ts';
 
 /** The circumference of a circle with the radius 13. */
 const COMPOSER_CONTEXT_RING_CIRCUMFERENCE = 81.68;
+/** Nobody sees so small a change slide, and each frame of it would draw the page. */
+const LEAST_SLIDE = 1;
 
 function fallbacksFor(hub: Hub, chat: Chat) {
   return {
@@ -69,7 +71,10 @@ export const contextUsage: ContextUsageOperations & ThisType<Hub> = {
     findById('composer-context-tip-primary')?.replaceChildren(texts?.primary ?? '');
     findById('composer-context-tip-secondary')?.replaceChildren(texts?.secondary ?? '');
     const hiddenShare = 1 - (usage?.usedPercentage ?? 0) / 100;
-    ring.style.strokeDashoffset = (COMPOSER_CONTEXT_RING_CIRCUMFERENCE * hiddenShare).toFixed(2);
+    const offset = COMPOSER_CONTEXT_RING_CIRCUMFERENCE * hiddenShare;
+    const slides = Math.abs(offset - Number.parseFloat(ring.style.strokeDashoffset)) >= LEAST_SLIDE;
+    ring.style.transition = slides ? '' : 'none';
+    ring.style.strokeDashoffset = offset.toFixed(2);
     ring.style.stroke = usage ? ringColour(usage.usedPercentage) : '';
   },
 };
