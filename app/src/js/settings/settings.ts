@@ -125,9 +125,10 @@ export class Settings implements SettingsApi {
     }
     // Nothing that was written waits for the key's check, during which the page can be closed and filled anew.
     const promptSaved = this.saveCustomPrompt(byId('input-custom-prompt', HTMLTextAreaElement).value);
-    hub.setCodexPlaytestSubagentModelPreference(
-      byId('codex-playtest-subagent-select', HTMLSelectElement).value,
-    );
+    const subagent = byId('codex-playtest-subagent-select', HTMLSelectElement).value;
+    // "Automatic" also stands in for a choice that only the account's other route can run.
+    if (subagent !== hub.getEffectiveCodexPlaytestSubagentModelPreference())
+      hub.setCodexPlaytestSubagentModelPreference(subagent);
     for (const row of switchesThatActAt('save')) row.write(hub, checkboxOf(row).checked);
 
     const { activeElement: pressed } = document;
