@@ -94,6 +94,7 @@ beforeEach(async () => {
     planModeManager: { handleReconnect: step('lost answers') },
     skillsManager: { onHelperConnected: step('skills') },
     settings: { onHelperConnected: () => {} },
+    messageRenderer: { onHelperConnected: step('files') },
     projectManager: { syncManager: { retryFailedSave: step('save') } },
     getEffectiveApiKey: () => accountKey,
     captureModalFocus: vi.fn(),
@@ -191,6 +192,7 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'style',
     'mcp',
     'skills',
+    'files',
     'prewarm',
     'save',
   ]);

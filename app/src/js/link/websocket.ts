@@ -202,6 +202,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     hub.sendRenderStylePreference();
     const briefing = [hub.sendMcpServersPreference(), hub.skillsManager.onHelperConnected()];
     hub.settings.onHelperConnected();
+    hub.messageRenderer.onHelperConnected();
     // A new connection usually means a new helper, without the warm sessions of the old one.
     hub.prewarmedChatIds.clear();
     hub.maybePrewarmActiveCodexSession();

@@ -25,6 +25,13 @@ export function keepPictureSize(picture: HTMLImageElement): void {
   });
 }
 
+export function reloadMissingPictures(list: ParentNode): void {
+  for (const picture of list.querySelectorAll<HTMLImageElement>('img.is-missing[src]')) {
+    const { src } = picture;
+    picture.src = src;
+  }
+}
+
 function applySize(picture: HTMLImageElement, source: string): void {
   const size = sizes.get(source);
   if (!size?.width || !size.height) return;

@@ -42,6 +42,7 @@ let hasFocus: MockInstance<() => boolean>;
 let loaded: string[];
 let freed: string[];
 let filesArrive: Promise<void>;
+let helperIsAway: boolean;
 let hub: TestHub;
 let chat: Chat;
 let other: Chat;
@@ -54,7 +55,7 @@ beforeAll(async () => {
       const path = new URL(url, location.href).searchParams.get('path') ?? '';
       loaded.push(path);
       await filesArrive;
-      if (path === 'gone') throw new Error('403');
+      if (helperIsAway || path === 'gone') throw new Error('403');
       return {
         scene: path,
         animations: path.startsWith('hop-') ? [{ duration: Number(path.slice(4)) }] : [],
@@ -68,6 +69,7 @@ beforeAll(async () => {
 
 beforeEach(() => {
   [hasWebGl, loaded, freed, filesArrive] = [true, [], [], Promise.resolve()];
+  helperIsAway = false;
   hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   const list = el('div', { id: 'messages', class: 'messages' });
   scroller = el(
@@ -240,6 +242,21 @@ test('a model rests while another window has the focus, but shows what is new', 
   expect(time()).toBe(pausedAt);
   hasFocus.mockReturnValue(true);
   expect(await framesOf(() => window.dispatchEvent(new Event('focus')))).toBeGreaterThan(2);
+});
+
+test('a model that the helper could not serve while it was away is loaded once it is back', async () => {
+  const said = () => stages().map(({ textContent }) => textContent);
+  helperIsAway = true;
+  receive('coin', { tool: 'import' });
+  receive('scene');
+  const gone = 'Preview no longer available.';
+  await expect.poll(said).toEqual([gone, gone]);
+  helperIsAway = false;
+  hub.messageRenderer.onHelperConnected();
+  await expect.poll(models).toEqual(['coin', 'scene']);
+  hub.messageRenderer.onHelperConnected();
+  await frames();
+  expect(loaded).toHaveLength(4);
 });
 
 test('a preview that gives way before it has drawn says how to get it back', async () => {

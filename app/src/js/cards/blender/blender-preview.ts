@@ -105,6 +105,10 @@ export function pruneBlenderPreviews(): void {
   }
 }
 
+export function retryFailedPreviews(): void {
+  budget.retryFailed();
+}
+
 // ---- the live dock
 
 export function showLiveBlenderPreview(

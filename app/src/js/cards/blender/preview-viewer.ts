@@ -96,6 +96,11 @@ export class PreviewViewer {
     if (next !== null && next !== path && !this.disposed) await this.load(next);
   }
 
+  /** For a file that couldn't be had for a while. A model on show stays. */
+  retry(): void {
+    if (this.hasFailed && !this.scene) void this.load(this.container.dataset.path ?? '');
+  }
+
   private async loadAndShow(library: ViewerLibrary, path: string): Promise<void> {
     const { scene: model, animations } = await library.loadModel(this.owner.previewUrl(path));
     if (!model) throw new Error('The file holds no scene');

@@ -39,6 +39,10 @@ export class ViewerBudget implements ViewerOwner {
     void viewer.start();
   }
 
+  retryFailed(): void {
+    for (const viewer of this.liveViewers.values()) viewer.retry();
+  }
+
   closeViewer(viewer: PreviewViewer | null | undefined): void {
     if (!viewer) return;
     this.liveViewers.delete(viewer.container);

@@ -42,6 +42,8 @@ export interface ThinkingUpdate {
 
 export interface MessageRendererApi {
   render(options?: RenderOptions): void;
+  /** Loads the pictures and models that the helper couldn't serve while it was away. */
+  onHelperConnected(): void;
   ensureTimelineForChat(chat: Chat): void;
   /** Null when there is no chat or a guard against duplicates dropped the item. */
   addToTimeline(item: NewTimelineItem, chat?: Chat | null): TimelineItem | null;

@@ -1,3 +1,4 @@
+import { retryFailedPreviews } from '../../cards/blender/blender-preview.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type {
   ErrorCardOptions,
@@ -20,6 +21,7 @@ import type {
   VfxSheetItem,
 } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
+import { reloadMissingPictures } from '../../ui/picture-sizes.ts';
 import { createFallbackProcessingStatusElement } from '../activity/row-element.ts';
 import { refreshClaudeFreshSessionButtons } from '../error-cards/card-actions.ts';
 import { addErrorMessageToChat } from '../error-cards/error-card.ts';
@@ -34,7 +36,7 @@ import * as turnCosts from '../turns/turn-costs.ts';
 import { appendLiveReply, createUserBubble } from './bubbles.ts';
 import { foldFinishedTurn, renderTimeline } from './full-render.ts';
 import { countUserMessagesBeforeIndex } from './item-rules.ts';
-import { appendLive } from './message-list.ts';
+import { appendLive, messageList } from './message-list.ts';
 import { syncPictureCard } from './picture-cards.ts';
 import { createChatImageElement, createRawHtmlElement } from './pictures-and-notes.ts';
 import { speakOpenedChats, speakTurnEnds } from './spoken-turns.ts';
@@ -63,6 +65,12 @@ export class MessageRenderer implements MessageRendererApi {
   render(options: RenderOptions = {}): void {
     this.renderStorageSaveStatus();
     renderTimeline(this.hub, this.window, options);
+  }
+
+  onHelperConnected(): void {
+    const list = messageList();
+    if (list) reloadMissingPictures(list);
+    retryFailedPreviews();
   }
 
   /** Folds the work of a turn that has just ended. */

@@ -82,3 +82,15 @@ test.each([
   page.show(page.a);
   expect(positionOfText()).toBe(before);
 });
+
+test('a picture that the helper could not serve while it was away shows once it is back', async () => {
+  page.a.timeline = [
+    { type: 'image', id: 'p', timestamp: 1, path: await paint(40, 30), source: 'studio', caption: '' },
+  ];
+  page.show(page.a);
+  await expect.poll(() => page.all('img.is-sized')).toHaveLength(1);
+  page.all('img')[0]?.dispatchEvent(new Event('error'));
+  expect(page.all('img.is-missing')).toHaveLength(1);
+  page.hub.messageRenderer.onHelperConnected();
+  await expect.poll(() => page.all('img.is-missing')).toEqual([]);
+});
