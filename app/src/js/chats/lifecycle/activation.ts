@@ -142,13 +142,19 @@ export class ChatActivation {
       return;
     }
     const imageCount = hub.getComposerImages(open.id).length;
-    const isUnused =
-      isUntouchedChat(open, { text, imageCount }) && !hub.messageSender.isPreparingPrompt(open.id);
+    const isUnused = isUntouchedChat(open, { text, imageCount }) && !this.isAtWork(open.id);
     if (open !== next && isUnused) this.removeUntouched(open);
     else {
       hub.stashPromptDraft(open.id, text);
       if (open !== next) keepPickedModel(hub, open);
     }
+  }
+
+  /** What was sent may have left no trace in the timeline yet: it waits for its pictures, or behind a compaction. */
+  private isAtWork(chatId: string): boolean {
+    const { hub } = this;
+    const isWaiting = (hub.messageQueues.get(chatId)?.length ?? 0) > 0;
+    return isWaiting || hub.isChatProcessing(chatId) || hub.messageSender.isPreparingPrompt(chatId);
   }
 
   /**

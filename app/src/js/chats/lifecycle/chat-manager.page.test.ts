@@ -346,6 +346,13 @@ test('a chat that is rewound to its first message isn’t taken for an unused on
   expect(hub.projects[0]?.chats).toContain(chat);
 });
 
+test('a new chat stays while a prompt waits behind its compaction', async () => {
+  const chat = hub.chatManager.create();
+  hub.messageQueues.set(chat?.id ?? '', [{ content: 'Build a wall', images: [], queuedAt: 1 }]);
+  await hub.chatManager.setActive('a');
+  expect(hub.projects[0]?.chats).toContain(chat);
+});
+
 test('a closed folder holds the row of the open chat, and no other', async () => {
   hub.projects = [{ ...(hub.projects[0] as Project), id: 'closed', expanded: false }];
   for (const id of ['a', 'b']) {
