@@ -165,6 +165,45 @@ test.each([
   expect(await run.page.evaluate('app.activeChat.timeline')).toEqual([]);
 });
 
+test('names, deletions and prompts of projects outlive a kill that comes while the helper hangs', async () => {
+  const { page } = run;
+  const chatIds: string[] = [];
+  for (const prompt of ['a gem', 'a second gem']) {
+    await run.ask(prompt);
+    await run.waitForText('Gems too.');
+    await run.waitForTurn('over');
+    chatIds.push(await openChatId());
+  }
+  await page.evaluate('app.projectManager.syncManager.flushLocalSave()');
+  const [kept, deleted] = chatIds;
+  const helper = findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
+  process.kill(Number(helper?.pid), 'SIGSTOP');
+  await page.evaluate(`{
+    void app.chatManager.renameById('${kept}', 'Gems for all');
+    void app.chatManager.delete('${deleted}', 'default');
+    app.projectManager.showCustomPromptModal('default');
+    document.querySelector('#input-folder-custom-prompt').value = 'Be brief';
+    app.projectManager.saveCustomPrompt();
+  }`);
+  await vi.waitFor(async () => {
+    const note = await stored('unlisted.json');
+    for (const change of ['Gems for all', 'Be brief']) expect(note).toContain(change);
+    expect(JSON.stringify(JSON.parse(note).removed)).toContain(deleted);
+  });
+  await endAndStart(killEverything);
+  await run.click(`.chat-item[data-chat-id="${kept}"]`);
+  await run.waitForText('Gems too.');
+  const title = `app.store.getChatById('${kept}').title`;
+  expect(await run.page.evaluate(title)).toBe('Gems for all');
+  expect(await run.page.evaluate(`app.store.getChatById('${deleted}')`)).toBeNull();
+  expect(await run.page.evaluate('app.projects[0].customPrompt')).toBe('Be brief');
+  // From now on everybody finds the new name.
+  await vi.waitFor(async () => {
+    for (const name of ['manifest.json', `default/chats/${kept}.json`])
+      expect(await stored(name)).toContain('Gems for all');
+  });
+});
+
 test('a chat that a hanging helper hasn’t taken is kept when the application is told to end', async () => {
   await run.setSwitches({ ...SWITCHES, faults: [{ route: 'POST /storage/v1/commit', effect: 'hang' }] });
   await run.ask('a last gem');

@@ -75,7 +75,7 @@ async function benchLargeChat(): Promise<PageBenchRow> {
     const projects = store.adopt({ projects: [], source: 'nothing', recovered: false }, [
       { ...createDefaultProject(), chats: [chat] },
     ]);
-    return longestHold(() => store.save(projects, new Set()));
+    return longestHold(() => store.save(() => projects, new Set()));
   });
   const inOnePiece = async () => new Blob([JSON.stringify(chat)]);
   const theirs = await median(() => longestHold(inOnePiece));

@@ -17,6 +17,8 @@ import { type Unlisted, UnlistedNote } from './unlisted.ts';
 
 const FIRST_READ_PAUSE_MS = 250;
 const LONGEST_READ_PAUSE_MS = 10_000;
+/** How often the tree is noted beside a save that the helper holds. */
+const NOTE_PAUSE_MS = 1000;
 
 export class DurableStore {
   lastFlushLargestChatChars = 0;
@@ -148,10 +150,15 @@ export class DurableStore {
     this.known = { ...this.known, chats: new Map(chats) };
   }
 
-  /** True once everything is in the store. */
-  async save(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<boolean> {
+  /** True once everything is in the store. The tree of by then is asked for again while the save takes long. */
+  async save(getProjects: () => readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<boolean> {
     const { treeIsKnown } = this;
+    const projects = getProjects();
     this.expectFiles(projects);
+    // A helper that hangs is often ended together with everything else.
+    const noting = setInterval(() => {
+      if (!this.hasHandedOver) void this.noteUnlisted(getProjects());
+    }, NOTE_PAUSE_MS);
     const result = await writeStorageSnapshot(this.client, this.paths, {
       projects,
       dirtyChatIds,
@@ -164,14 +171,14 @@ export class DurableStore {
         treeIsKnown &&
         ![...chats.keys()].some((path) => this.awaitsMigration(path, chats)) &&
         this.quarantineCorruptManifest(),
-    });
+    }).finally(() => clearInterval(noting));
     const { manifest } = result.known;
     const isNewManifest = manifest !== this.known.manifest;
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
     if (!this.hasHandedOver) {
-      await this.noteUnlisted(manifest === null ? projects : null);
+      await this.noteUnlisted(manifest === null ? getProjects() : null);
       if (manifest !== null && isNewManifest) await this.writeTwin(manifest);
     }
     if (result.committed) await this.cleanUp();

@@ -1,4 +1,5 @@
 import type { Project } from '../../core/records.ts';
+import { isUnwritableChat } from '../../core/storage-state.ts';
 import type { IsRemoved, KnownStore } from './known-store.ts';
 import { createDefaultProject } from './project-tree.ts';
 
@@ -12,6 +13,18 @@ function withGivenTexts(stored: Project, { name, customPrompt, hasOwnKey }: Proj
     project.customPrompt = [stored.customPrompt, customPrompt].filter(Boolean).join('\n\n');
   }
   return project;
+}
+
+/** Chats that the page before has renamed without being able to save that. */
+export function findRenamedChats(
+  current: readonly Project[],
+  stored: readonly Project[],
+): { id: string; title: string }[] {
+  const titles = new Map(stored.flatMap(({ chats }) => chats.map(({ id, title }) => [id, title] as const)));
+  return current
+    .flatMap(({ chats }) => chats.filter(isUnwritableChat))
+    .filter(({ id, title }) => titles.has(id) && titles.get(id) !== title)
+    .map(({ id, title }) => ({ id, title }));
 }
 
 /**
