@@ -59,7 +59,9 @@ const CHECKED_BY_ERREXIT: ReadonlySet<ShellNode['type']> = new Set([
 async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput): Promise<CommandResult> {
   const outer = shell.statement;
   shell.statement = { input, stderr: '', exitCode: 0, isShown: shell.trust.showsWords(node) };
-  const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.trust.failAlone(error));
+  const outcome = await runExecutionNode(shell, node, input).catch((error) =>
+    shell.trust.failAlone(error, node),
+  );
   shell.trust.finish(node);
   const stderr = shell.statement.stderr + outcome.stderr;
   shell.statement = outer;

@@ -4,6 +4,8 @@ import { createTestShell } from '../testing/test-kit.ts';
 
 const FILES = { f: 'b:2\na:10\n', 'src/a.lua': 'x\n', 'src/b.lua': 'x\n' };
 
+const ENDED = 'the run ended there, so not every change was made';
+
 /** Standard error and exit code of each line, and whether the file `later` is there after it. */
 test.each([
   // A reader gets what we have, and is told what it lacks, wherever the script has sent its errors.
@@ -51,7 +53,7 @@ test.each([
   ],
   [
     'tmp=$(mktemp 2> /dev/null); sed 1d f > "$tmp"; touch later',
-    'mktemp: command not supported¶No such file or directory',
+    `mktemp: command not supported¶No such file or directory¶${ENDED}`,
     1,
     false,
   ],
@@ -62,6 +64,10 @@ test.each([
     false,
   ],
   ['[ -e none ] && touch later; sed 1~2p f 2> /dev/null; ls', 'sed: unsupported command: ~', 0, false],
+  // A failure that ends the run says so when Bash would have gone on to change something.
+  ['cat none; touch later', `none: No such file or directory¶${ENDED}`, 1, false],
+  ['for x in none f; do sed -i s/b/c/ $x; done', `none: No such file or directory¶${ENDED}`, 1, false],
+  ['ls; sed -i s/b/c/ none', 'none: No such file or directory', 1, false],
 ] as const)('%s', async (line, notices, exitCode, isWritten) => {
   const { run, files } = createTestShell(FILES);
   const answer = await run(line);
@@ -75,7 +81,10 @@ test.each(['[ -e f ] || echo new > f', 'for x in src/*; do echo "$x" > f; done']
   async (line) => {
     const { run, shell, files } = createTestShell(FILES);
     shell.stat = async () => Promise.reject(Object.assign(new Error('Timed out'), { code: NO_ANSWER }));
-    expect(await run(line)).toMatchObject({ stderr: 'Timed out\n', exitCode: 1 });
+    expect(await run(line)).toMatchObject({
+      stderr: `Timed out\n${ENDED}\n`,
+      exitCode: 1,
+    });
     expect(files.snapshot()).toMatchObject(FILES);
   },
 );

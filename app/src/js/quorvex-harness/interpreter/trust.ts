@@ -43,6 +43,8 @@ export class Trust {
   onlyReads = true;
   /** The statements that change files and haven't been carried out. */
   private readonly openChanges = new Set<ShellNode>();
+  /** The statement whose failure has ended the run. */
+  private endedAt: ShellNode | undefined;
 
   constructor(private readonly shell: Pick<ShellRunner, 'flags' | 'functions'>) {}
 
@@ -80,11 +82,25 @@ export class Trust {
   }
 
   /** What becomes of a statement with a form that we lack; any other error ends the run. */
-  failAlone(error: unknown): CommandResult {
-    if (!(error instanceof UnsupportedError)) throw error;
+  failAlone(error: unknown, node?: ShellNode): CommandResult {
+    if (!(error instanceof UnsupportedError)) {
+      if (node) this.endAt(node);
+      throw error;
+    }
     if (!this.failure) this.note(error.message);
     this.failure ??= error;
     return result('', `${error.message}\n`, error.exitCode);
+  }
+
+  /**
+   * A failure leaves a statement, and then all that stand around it. The change that has failed speaks for itself,
+   * unless a loop would have gone on with the next one.
+   */
+  private endAt(node: ShellNode): void {
+    this.endedAt ??= node;
+    if (node === this.endedAt) this.openChanges.delete(node);
+    else if (/^(?:c?for|while)$/.test(node.type))
+      for (const change of findChanges([node])) this.openChanges.add(change);
   }
 
   /** Ends the run when a file is about to change that Bash might have left alone. */
@@ -188,7 +204,10 @@ export class Trust {
     const reason = this.failure ?? this.doubt;
     // `awk … && rm f; echo done` has not done all that Bash would do.
     const isIncomplete = reason && this.openChanges.size > 0 && outcome.exitCode === 0;
-    const stderr = outcome.stderr + (isIncomplete ? `${reason.message}, so not every change was made\n` : '');
+    let stderr = outcome.stderr + (isIncomplete ? `${reason.message}, so not every change was made\n` : '');
+    // After `cat missing; sed -i …` everybody who knows Bash would count on the change.
+    if (outcome.error && this.openChanges.size > 0)
+      stderr += 'the run ended there, so not every change was made\n';
     const told = outcome.stdout + stderr;
     const untold = [...this.notices].filter(([message]) => !told.includes(message));
     return {
