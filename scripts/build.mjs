@@ -23,6 +23,12 @@ const PAGE_BUNDLES = {
   viewer: 'js/cards/blender/scene/viewer-bundle.ts',
 };
 
+/**
+ * As the first line of a script this has the browser compile all of it beside the page. The parser in the agent's shell
+ * runs nearly all of its functions at once, and would hold the page three times as long otherwise, while its user writes.
+ */
+const COMPILED_ASIDE = '//# allFunctionsCalledOnLoad';
+
 const ASSET_TYPES = ['.woff2', '.webp', '.png', '.jpg', '.svg', '.mp3'];
 
 const PEER_ENTRIES = ['peers/start.ts', 'peers/helper/main.ts'];
@@ -76,11 +82,23 @@ async function bundle(options) {
 }
 
 /** @param {boolean} packaged */
-function bundlePage(packaged) {
-  const scripts = Object.entries(PAGE_BUNDLES).map(([out, entry]) => ({ in: join(PAGE, entry), out }));
+async function bundlePage(packaged) {
+  const { harness, ...scripts } = PAGE_BUNDLES;
+  const entries = Object.entries(scripts).map(([out, entry]) => ({ in: join(PAGE, entry), out }));
+  const [page, shell] = await Promise.all([
+    bundleScripts(packaged, [...entries, { in: join(PAGE, 'css/index.css'), out: 'page' }]),
+    bundleScripts(packaged, [{ in: join(PAGE, harness), out: 'harness' }], COMPILED_ASIDE),
+  ]);
+  if (!page || !shell) return null;
+  return { files: new Map([...page.files, ...shell.files]), sources: [...page.sources, ...shell.sources] };
+}
+
+/** @param {boolean} packaged @param {{ in: string, out: string }[]} entryPoints */
+function bundleScripts(packaged, entryPoints, firstLine = '') {
   // Classic scripts: a page at a file address can't load modules.
   return bundle({
-    entryPoints: [...scripts, { in: join(PAGE, 'css/index.css'), out: 'page' }],
+    entryPoints,
+    banner: { js: firstLine },
     format: 'iife',
     platform: 'browser',
     target: 'chrome130',

@@ -1,4 +1,8 @@
-import { startRun } from '../bench-kit.mjs';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { compare, launchBrowser, startRun } from '../bench-kit.mjs';
 import { loadModule } from '../load-module.mjs';
 
 /** @type {typeof import('../../app/src/js/quorvex-harness/testing/bench.ts')} */
@@ -56,6 +60,52 @@ async function benchThroughSocket() {
   }
 }
 
+/**
+ * How long the page is held while the shell gets ready, right after a prompt has been sent: as it is built, and without
+ * the first line of its bundle, by which the browser compiles it beside the page.
+ */
+async function benchLoading() {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvex-bench-'));
+  const browser = await launchBrowser();
+  try {
+    const built = await readFile(resolve(import.meta.dirname, '../../build/app/src/harness.js'), 'utf8');
+    await writeFile(join(folder, 'page.html'), '<!doctype html>');
+    await writeFile(join(folder, 'built.js'), built);
+    await writeFile(join(folder, 'plain.js'), built.slice(built.indexOf('\n')));
+    const timeLoading = async (/** @type {string} */ script) => {
+      const page = await browser.newPage();
+      await page.goto(pathToFileURL(join(folder, 'page.html')).href);
+      const session = await page.createCDPSession();
+      // The page's own time, which other programs don't lengthen.
+      await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+      const taskSeconds = async () => {
+        const { metrics } = await session.send('Performance.getMetrics');
+        return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN;
+      };
+      const before = await taskSeconds();
+      await page.addScriptTag({ url: script });
+      await page.evaluate('quorvexHarnessRunner.loadParser().then(() => {})');
+      const held = (await taskSeconds()) - before;
+      await page.close();
+      return 1_000 * held;
+    };
+    const { ours, plain } = await compare({
+      ours: () => timeLoading('built.js'),
+      plain: () => timeLoading('plain.js'),
+    });
+    return {
+      name: 'the page is held for the shell',
+      ours,
+      other: 'compiled in the page',
+      theirs: plain,
+      limit: plain,
+    };
+  } finally {
+    await browser.close();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
 /** @returns {Promise<import('../bench-kit.mjs').Row[]>} */
 export async function bench() {
   const rows = (await benchHarness()).map(({ name, harnessMs, realMs }) => ({
@@ -63,5 +113,5 @@ export async function bench() {
     ours: harnessMs,
     ...(Number.isFinite(realMs) && { other: 'real tool', theirs: realMs }),
   }));
-  return [...rows, ...(await benchThroughSocket())];
+  return [...rows, await benchLoading(), ...(await benchThroughSocket())];
 }
