@@ -70,6 +70,18 @@ test('a chat whose tab was closed has one again when it is open after all', asyn
   await expect.poll(tabs).toEqual(['b', 'c', 'a']);
 });
 
+test('a middle click closes a tab and writes nothing, though Linux pastes by it', async () => {
+  new TitlebarTabs(hub).bind();
+  const composer = el('textarea', { value: 'half a prompt' });
+  document.body.append(composer);
+  composer.focus();
+  await userEvent.keyboard('{Control>}a{/Control}{End}');
+  await page.getByRole('tab', { name: 'b' }).click({ button: 'middle' });
+  await expect.poll(tabs).toEqual(['c', 'a']);
+  await frame();
+  expect(composer.value).toBe('half a prompt');
+});
+
 test('the keyboard stays in the strip when it closes a tab', async () => {
   new TitlebarTabs(hub).bind();
   document.querySelector<HTMLElement>('.tab:not(.active) .tab-close')?.focus();

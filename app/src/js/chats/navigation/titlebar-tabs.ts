@@ -84,8 +84,9 @@ export class TitlebarTabs implements TitlebarTabsApi {
     this.strip = strip;
     strip.addEventListener('click', (event) => this.onClick(event));
     strip.addEventListener('auxclick', (event) => this.onMiddleClick(event));
-    // A middle press would begin to scroll the strip.
-    strip.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault());
+    // A middle press would begin to scroll the strip, and its release, on Linux, paste the last selection into the composer.
+    for (const type of ['mousedown', 'mouseup'] as const)
+      strip.addEventListener(type, (event) => event.button === 1 && event.preventDefault());
     strip.addEventListener('mousedown', keepComposerKeyboard);
     strip.addEventListener('keydown', (event) => this.onKeyDown(event));
     strip.addEventListener('focusin', showFocused);
