@@ -43,7 +43,20 @@ test('a stream of requests puts no save off, and one that runs is followed by on
     await vi.advanceTimersByTimeAsync(10);
   }
   await vi.advanceTimersByTimeAsync(5000);
-  expect(flushes).toEqual([150, 800]);
+  expect(flushes).toEqual([150, 2650]);
+});
+
+test('a steady stream of changes keeps the store busy for a tenth of the time, and a quiet change waits for nothing', async () => {
+  flushMs = 100;
+  for (let at = 0; at < 10_000; at += 10) {
+    queue.request();
+    await vi.advanceTimersByTimeAsync(10);
+  }
+  expect(flushes).toHaveLength(10);
+  await vi.advanceTimersByTimeAsync(5000);
+  queue.request();
+  await vi.advanceTimersByTimeAsync(150);
+  expect(flushes.at(-1)).toBe(Date.now());
 });
 
 test('a failed save is tried again, later each time, until one succeeds', async () => {

@@ -4,6 +4,11 @@ const SHORTEST_SAVE_DELAY_MS = 150;
 /** What a crash can cost at most. */
 const LONGEST_SAVE_DELAY_MS = 2000;
 const CHARS_PER_DELAY_MS = 5000;
+/**
+ * While changes keep coming, saves take at most a tenth of the time: each writes whole chats, and what runs beside us on
+ * the user's machine needs the rest.
+ */
+const PAUSE_PER_SAVE = 9;
 
 /** A chat is written whole, so a large one that is being streamed into is written less often. */
 export function saveDelayFor(lastFlushLargestChatChars: number): number {
@@ -33,6 +38,8 @@ export class SaveQueue {
   failureCount = 0;
   private running: Promise<unknown> | null = null;
   private saveToStorageQueued = false;
+  /** Until then no change is urgent enough for another save. */
+  private restsUntil = 0;
   private localSaveTimer: Timer | null = null;
   private localSaveRetryTimer: Timer | null = null;
   /** Told of the next save that begins after they have asked. */
@@ -51,10 +58,18 @@ export class SaveQueue {
 
   /** Never moves the deadline of a save that is already due, or a steady stream of changes would put it off for ever. */
   request(): void {
-    this.localSaveTimer ??= setTimeout(() => {
-      this.localSaveTimer = null;
-      void this.save('Debounced save');
-    }, saveDelayFor(this.options.lastFlushLargestChatChars()));
+    if (this.running) {
+      this.saveToStorageQueued = true;
+      return;
+    }
+    const delay = saveDelayFor(this.options.lastFlushLargestChatChars());
+    this.localSaveTimer ??= setTimeout(
+      () => {
+        this.localSaveTimer = null;
+        void this.save('Debounced save');
+      },
+      Math.max(delay, this.restsUntil - performance.now()),
+    );
   }
 
   /** True when everything is saved, and also when a running save will be followed by another. */
@@ -67,6 +82,7 @@ export class SaveQueue {
       this.request();
       return true;
     }
+    const startedAt = performance.now();
     const flush = this.options.flush().catch((error: unknown) => {
       console.error(`[STORAGE] ${kind} failed:`, error);
       return false;
@@ -77,6 +93,8 @@ export class SaveQueue {
     this.options.onChange();
     const saved = await flush;
     this.running = null;
+    const endedAt = performance.now();
+    this.restsUntil = endedAt + Math.min(LONGEST_SAVE_DELAY_MS, PAUSE_PER_SAVE * (endedAt - startedAt));
     this.note(saved);
     if (saved === false) this.waiting.unshift(...waiting);
     else for (const resolve of waiting) resolve();
