@@ -2,15 +2,13 @@
  * Two accounts of opposite settings in three projects: whatever is clicked, sent, queued, steered, switched or restarted,
  * each frame and each request carries key, route and Auto Playtest of one and the same account.
  */
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { randomFrom } from '../app/src/js/testing/random.ts';
 import { asRecord, asText } from '../peers/shared/values.ts';
 import { type AppRun, startRun } from './app-kit.ts';
+import { FRAME_LOG, readFrameLog, waitForPrompt } from './sent-frames.ts';
 import { say } from './turn-steps.ts';
 
-const FRAME_LOG = 'frames.log';
 const STEPS = 24;
 
 /** The own subscription runs it, the managed route doesn't. */
@@ -93,10 +91,9 @@ test.each([
   // ---- what left, against what its account had chosen
   let read = 0;
   const checked: string[] = [];
-  async function checkFrames(): Promise<void> {
-    const lines = (await readFile(join(run.userData, FRAME_LOG), 'utf8')).trim().split('\n');
-    for (const line of lines.slice(read)) {
-      const frame = asRecord(JSON.parse(line));
+  function checkFrames(): void {
+    const frames = readFrameLog(run);
+    for (const frame of frames.slice(read)) {
       if (frame.use_quorvex_credits === undefined) continue;
       const { key, managed, autoPlaytest } = chatOf(frame.session_id).payer;
       expect(frame, checked.join(' ')).toMatchObject({
@@ -106,10 +103,8 @@ test.each([
         ...('auto_playtest' in frame && { auto_playtest: autoPlaytest }),
       });
     }
-    read = lines.length;
+    read = frames.length;
   }
-  const hasLeft = (prompt: string) =>
-    vi.waitFor(async () => expect(await readFile(join(run.userData, FRAME_LOG), 'utf8')).toContain(prompt));
 
   const foreignReports: string[] = [];
   const openedWith: unknown[] = [];
@@ -145,7 +140,7 @@ test.each([
     },
     open: () => open(),
     async prompt() {
-      await hasLeft(await send('short'));
+      await waitForPrompt(run, await send('short'));
       await isIdle();
     },
     /** What waits leaves while another account's chat is open, on the route that its account has by then. */
@@ -153,13 +148,13 @@ test.each([
       const { id } = await openChat();
       await send('long');
       await run.waitForText('I am at it.');
-      await hasLeft(await send('steer'));
+      await waitForPrompt(run, await send('steer'));
       const waiting = await send('queued', 'Alt+Enter');
       await evaluate(`app.projectManager.setActive(app.projects[${dice(3)}].id)`);
       await run.page.waitForFunction(`app.messageQueues.has('${id}')`);
       await evaluate('app.messageSender.stopInference()');
       await open();
-      await hasLeft(waiting);
+      await waitForPrompt(run, waiting);
       await isIdle();
     },
     async route() {
@@ -209,9 +204,9 @@ test.each([
   for (let step = 0; step < STEPS; step += 1) {
     const name = names[dice(names.length)] ?? '';
     checked.push(name);
-    await checkFrames();
+    checkFrames();
     await steps[name]?.();
-    await checkFrames();
+    checkFrames();
     const { payer } = await openChat();
     expect(await evaluate('app.useQuorvexCredits'), checked.join(' ')).toBe(payer.managed);
   }

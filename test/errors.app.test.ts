@@ -33,7 +33,8 @@ test('a lost Claude session goes on in a fresh one: once by itself, then by its 
 
 test('a retry of the Standard route that works leaves nothing of the failure', async () => {
   await playError(run, MANAGED, 'route');
-  await run.click('.retry-route-economy-btn');
+  // On a busy machine the countdown may have pressed it by then.
+  await run.page.evaluate("document.querySelector('.retry-route-economy-btn')?.click()");
   await run.waitForText('Try 2 went through.');
   await run.page.waitForSelector('.route-failure-note', { hidden: true });
 });
@@ -119,14 +120,17 @@ test.each([
 });
 
 test.each([
-  [CLAUDE, 'claude-session', '.claude-fresh-session-btn'],
-  [CLAUDE, 'claude-login', '.use-credits-btn'],
-  [CODEX, 'loop', '.retry-degeneration-btn'],
+  // After the first failure the page tries again by itself, and the button goes off.
+  [CLAUDE, 'claude-session', 2, '.error-entry ~ .error-entry .claude-fresh-session-btn'],
+  [CLAUDE, 'claude-login', 1, '.use-credits-btn'],
+  [CODEX, 'loop', 2, '.route-failure-note ~ .route-failure-note .retry-degeneration-btn'],
 ] as const)(
-  'on %o, %s: who presses %s by keyboard can write on at once',
-  async (selection, mishap, button) => {
-    await playError(run, selection, mishap);
-    await run.page.focus(`${button}:enabled`);
+  'on %o, %s × %i: who presses %s by keyboard can write on at once',
+  async (selection, mishap, failures, button) => {
+    await playError(run, selection, mishap, failures);
+    await run.page.waitForSelector(`${button}:enabled`);
+    await run.waitForTurn('over');
+    await run.page.focus(button);
     await run.page.keyboard.press('Enter');
     await run.page.waitForSelector('#input-message:focus');
   },

@@ -1,11 +1,9 @@
 /** Account keys over restarts, on machines with protected storage, with a locked one and without any. */
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { findProcesses } from './processes.ts';
+import { FRAME_LOG, waitForPrompt } from './sent-frames.ts';
 
-const FRAME_LOG = 'frames.log';
 const ANSWER = 'This is how the game is put together';
 
 let run: AppRun;
@@ -37,16 +35,15 @@ async function enterKey(key: string): Promise<void> {
   await run.click('#btn-save-folder-api-key');
 }
 
-/** The key that the prompt's turn began with. */
+/** The key that the prompt's turn begins with, once that turn is over. */
 async function keyOf(prompt: string): Promise<unknown> {
-  await run.page.waitForFunction('app.store.get("processingChatIds").size === 0');
-  const lines = (await readFile(join(run.userData, FRAME_LOG), 'utf8')).trim().split('\n');
-  return lines.map((line) => JSON.parse(line)).find((frame) => frame.prompt === prompt)?.api_key;
+  const { api_key: key } = await waitForPrompt(run, prompt);
+  await run.waitForTurn('over');
+  return key;
 }
 
 async function sendAndRead(prompt: string): Promise<unknown> {
   await run.send(prompt);
-  await run.page.waitForFunction('app.store.get("processingChatIds").size > 0');
   return keyOf(prompt);
 }
 
@@ -71,7 +68,7 @@ test('a project’s own key outlasts a restart, and while it can’t be read not
   await enterKey(teamKey);
   await run.page.waitForFunction('!document.querySelector(".api-key-reminder")');
   await run.click('#btn-send');
-  await vi.waitFor(async () => expect(await keyOf('What is missing?')).toBe(teamKey));
+  expect(await keyOf('What is missing?')).toBe(teamKey);
   await vi.waitFor(() =>
     expect(JSON.stringify(peers.commitOf(teamKey, chatId))).toMatch(/Renamed.*What is missing/),
   );

@@ -2,7 +2,7 @@
  * One user's way through everything, from an empty profile and by the controls alone. Each feature has tests of its
  * own; this one is for what goes wrong between them.
  */
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { ensureStudioGame } from '../peers/shared/studio-game.ts';
@@ -11,10 +11,10 @@ import type { AppRun } from './app-kit.ts';
 import { signInByBrowser, startAsNewUser } from './first-run-steps.ts';
 import { openMcp, pasteServers } from './mcp-steps.ts';
 import { bytesOf, COUNTER, EDIT_BOX, revertTo } from './rewind-steps.ts';
+import { FRAME_LOG, readFrameLog } from './sent-frames.ts';
 import { openSkills, writeSkill } from './skills-steps.ts';
 
 const ROAD_TIMEOUT_MS = 600_000;
-const FRAME_LOG = 'frames.log';
 
 const MODEL = 'gpt-6-astra';
 const SKILL_TEXT = 'Remotes end in Event.';
@@ -32,11 +32,8 @@ const KEPT_PROMPTS = [PROMPTS.counter, PROMPTS.model, PROMPTS.failing, PROMPTS.i
 
 let run: AppRun;
 
-/** What has reached the helper since the last start. */
-function frames(): Fields[] {
-  const wholeLines = readFileSync(join(run.userData, FRAME_LOG), 'utf8').split('\n').slice(0, -1);
-  return wholeLines.map((line) => JSON.parse(line));
-}
+/** Since the last start. */
+const frames = () => readFrameLog(run);
 
 const readGame = async () => bytesOf(await ensureStudioGame(run.userData));
 const turnsOf = (prompt: string) => frames().filter((frame) => frame.prompt === prompt);
