@@ -17,7 +17,9 @@ export const runRead: CommandHandler = (shell, args, input) => {
   const fields = splitFields(units, separators, names.length);
   for (const [index, name] of names.entries()) {
     const field = fields[index] ?? '';
-    shell.env.set(name, raw ? field : field.replace(/\\([\s\S]?)/g, '$1'));
+    // `find "$PWD" | while read f` goes over Windows paths too.
+    const isPath = /^[A-Za-z]:\\\w/.test(field);
+    shell.env.set(name, raw || isPath ? field : field.replace(/\\([\s\S]?)/g, '$1'));
   }
   // Bash fails at a last line without its line end, which loops then drop; here it counts.
   return result('', '', line === undefined ? 1 : 0);

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
 import { expect, test } from 'vitest';
 import { prepareCommand } from './prepare.ts';
 
@@ -5,6 +6,12 @@ test.each([
   ['cat C:\\Users\\me\\a.lua', "cat 'C:\\Users\\me\\a.lua'"],
   ['cd C:/game; cat <D:\\a|wc', "cd 'C:/game'; cat <'D:\\a'|wc"],
   ["cat C:\\it's", "cat 'C:\\it'\\''s'"],
+  [
+    'rm C:/a/$f.lua C:\\${d}\\*.lua C:/$(x y)/{a,b}',
+    "rm 'C:/a/'$f'.lua' 'C:\\${d}\\'*'.lua' 'C:/'$(x y)/{a,b}",
+  ],
+  ['ls C:/a/"b c" C:\\\'b c\'\\d C:/`x`', "ls 'C:/a/'\"b c\" 'C:\\''b c'\\d 'C:/'`x`"],
+  ["cd C:/Jane\\ O\\'Hara\\ \\(x\\)/$a C:\\a\\ b", "cd 'C:/Jane O'\\''Hara (x)/'$a 'C:\\a\\' b"],
   ['X=C:\\tmp --out=C:\\tmp $PATH:/usr/bin', 'X=C:\\tmp --out=C:\\tmp $PATH:/usr/bin'],
   [`echo 'C:\\a' "x\\" C:\\b" C:\\c`, `echo 'C:\\a' "x\\" C:\\b" 'C:\\c'`],
   ['echo "$(echo "a C:/x b" C:/y) C:/z" C:/a', `echo "$(echo "a C:/x b" 'C:/y') C:/z" 'C:/a'`],

@@ -1,16 +1,35 @@
 // A word ends at these characters, and the next one begins behind them.
 const IN_WORD = '[^ \\t\\n\\r|&;<>()]';
 
+// In `C:/game/"my file.lua"` the quotes are the shell's; in `C:\it's` the apostrophe belongs to the name.
+const IN_PATH = `(?:(?!["\`]|(?<=[\\\\/])')${IN_WORD})`;
+
 const TOKENS = [
   `\\\\['"\\\\()]`,
   `\\$'(?:[^'\\\\]|\\\\[^])*'?`,
   `'[^']*'?`,
   '(?<mark>["()])',
-  `(?<!${IN_WORD})(?:#[^\\n]*|(?<path>[A-Za-z]:[\\\\/]${IN_WORD}*))`,
+  `(?<!${IN_WORD})(?:#[^\\n]*|(?<path>[A-Za-z]:(?:/(?:\\\\[ ()&']|${IN_PATH})*|\\\\${IN_PATH}*)))`,
   '<<<',
   `<<(?<tabs>-?)[ \\t]*(?<delimiter>'[^'\\n]*'|"[^"\\n]*"|(?:(?!['"])${IN_WORD})+)`,
   '(?<lineEnd>\\n)',
 ].join('|');
+
+/** What a path holds for the shell: expansions, a list in braces, and wildcards, which no name on Windows has. */
+const EXPANDED = /(?<!\\)\$(?:\{[^}]*\}?|\w+|[@*#?]|$)|[*?]+|\{[^{}]*,[^{}]*\}/g;
+
+function quotePath(source: string): string {
+  // Who writes `C:/Users/Jane\ Doe` separates folders by slashes alone.
+  const path = source[2] === '/' ? source.replace(/\\([ ()&'])/g, '$1') : source;
+  const quote = (text: string) => text && `'${text.replaceAll("'", "'\\''")}'`;
+  let quoted = '';
+  let copied = 0;
+  for (const { 0: expanded, index } of path.matchAll(EXPANDED)) {
+    quoted += quote(path.slice(copied, index)) + expanded;
+    copied = index + expanded.length;
+  }
+  return quoted + quote(path.slice(copied));
+}
 
 /**
  * Puts single quotes around Windows drive paths that stand outside quotes, so that their backslashes and special
@@ -30,7 +49,7 @@ export function prepareCommand(text: string): string {
       tokens.lastIndex = endOfQuotedText(text, tokens.lastIndex);
       if (text.startsWith('$(', tokens.lastIndex - 2)) open.push('"$(');
     } else if (path) {
-      prepared += `${text.slice(copied, token.index)}'${path.replaceAll("'", "'\\''")}'`;
+      prepared += text.slice(copied, token.index) + quotePath(path);
       copied = tokens.lastIndex;
     } else if (delimiter) {
       bodies.push({ delimiter: delimiter.replace(/['"\\]/g, ''), stripTabs: tabs === '-' });
