@@ -54,7 +54,7 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
     if (work.length === 0) continue;
     const opening = timeline[segment.start - 1];
     const fold: TurnFold = {
-      key: opening?.id || members[0]?.id || `turn-${segment.start}`,
+      key: opening?.id || timeline[segment.start]?.id || `turn-${segment.start}`,
       durationMs: measureSegment(timeline, segment, counts),
       reasoningOnly: work.every(({ type }) => type === 'thinking'),
       items: members,

@@ -658,6 +658,29 @@ test('what is opened in a long turn stays as it is while the rest of the turn is
   expect(list.querySelectorAll('.turn-work, .message-search-group')).toHaveLength(2);
 });
 
+test('work that follows no prompt is whole, and open as the user has left it, when its chat is opened again', async () => {
+  for (let step = 0; step < 70; step += 1)
+    hub.addToTimeline({ type: 'status', text: `Ran step ${step}`, finalized: true }, chat);
+  hub.addToTimeline({ type: 'assistant', content: 'Done' }, chat);
+  const openWhole = async () => {
+    hub.renderMessages();
+    await vi.waitFor(() => {
+      list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+      expect(list.querySelector('.timeline-chunk-loader')).toBeNull();
+    });
+  };
+  await openWhole();
+  hub.messageRenderer.render({ scrollToBottom: false });
+  list.querySelector<HTMLElement>('.turn-work-header')?.click();
+  hub.store.setActiveChat(other.id);
+  hub.renderMessages();
+  hub.store.setActiveChat(chat.id);
+  await openWhole();
+  await vi.waitFor(() =>
+    expect(list.querySelectorAll('.turn-work.expanded .message-status')).toHaveLength(70),
+  );
+});
+
 test('a chat that has grown unseen is drawn from its newest items, and a return to its end leaves the oldest behind', async () => {
   hub.renderMessages();
   for (let index = 0; index < 500; index += 1) hub.addToTimeline({ type: 'user', content: `${index}` }, chat);
