@@ -559,6 +559,18 @@ test('a long chat opens at its end and brings in older messages without moving w
   await frames();
 });
 
+test('a charge for a turn above those drawn leaves the chat alone, and shows with the turn', async () => {
+  await openLongChat();
+  const drawings = vi.spyOn(hub.messageRenderer, 'render');
+  expect(hub.messageRenderer.addCompletedTurnActionCost(chat.id, 130, 2, hub.getTurnActionCostMeta())).toBe(
+    true,
+  );
+  expect(drawings).not.toHaveBeenCalled();
+  list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+  await vi.waitFor(() => expect(list.querySelector('.message-action-meta')?.textContent).toMatch(/^2 /));
+  await frames();
+});
+
 test('of a long reply the end is laid out first, and what follows above it moves nothing in view', async () => {
   fill(30);
   hub.renderMessages();

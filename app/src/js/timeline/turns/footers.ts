@@ -96,14 +96,13 @@ export function clearTrailingAssistantActionInfo(
   }
 }
 
-/** False when the reply isn't drawn, or is folded away. */
-export function syncAssistantActionInfoInDom(hub: Hub, reply: ReplyItem): boolean {
+/** A reply above those drawn shows its cost once it is loaded. */
+export function showTurnCost(hub: Hub, reply: ReplyItem): void {
   const list = messageList();
   const element = list && findTagged(list, 'data-timeline-item-id', reply.id);
-  if (!list || element?.parentElement !== list) return false;
+  if (!list || element?.parentElement !== list) return;
   clearTrailingAssistantActionInfo(hub, list, element);
   element.querySelector(':scope > .message-action-row')?.remove();
   element.classList.add('message-with-info');
   element.append(createReplyFooter(hub, reply));
-  return true;
 }

@@ -4,11 +4,10 @@
  */
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, ReplyItem, TimelineItem, TurnCost, TurnCostMeta } from '../../core/records.ts';
-import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addCharge, carryCost, chargesOf, findTurnCostItem, settleTurnCostOnReply } from './costs.ts';
-import { syncAssistantActionInfoInDom } from './footers.ts';
+import { showTurnCost } from './footers.ts';
 import {
   getTurnBoundsByMessageIndex,
   opensTurn,
@@ -30,12 +29,6 @@ function latestTurn(timeline: Timeline): TurnBounds {
 
 const isReply = (item: TimelineItem | null | undefined): item is ReplyItem =>
   Boolean(item && isFooterReplyItem(item));
-
-function showCost(hub: Hub, reply: ReplyItem): void {
-  if (syncAssistantActionInfoInDom(hub, reply)) return;
-  // The reply lies outside the drawn part, or is folded away.
-  hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
-}
 
 /** What the running turn's message has cost so far, for a reply that is about to be appended. */
 export function costOfRunningTurn(chat: Chat, meta: TurnCostMeta): TurnCost {
@@ -80,7 +73,7 @@ function chargeTurn(hub: Hub, chat: Chat, turn: TurnBounds, charge: number, meta
   } else if (isReply(holder)) {
     settleTurnCostOnReply(timeline, index);
     addCharge(holder, charge, meta);
-    saveChangedChat(hub, chat.id, () => showCost(hub, holder));
+    saveChangedChat(hub, chat.id, () => showTurnCost(hub, holder));
   }
 }
 
@@ -90,5 +83,5 @@ export function syncLatestTurnActionCost(hub: Hub, chatId: string, durationMs: n
   const reply = timeline[findClosingReply(timeline, latestTurn(timeline))];
   if (!isReply(reply) || chargesOf(reply).length === 0 || durationMs <= 0) return;
   reply.actionDurationMs = Math.round(durationMs);
-  saveChangedChat(hub, chatId, () => showCost(hub, reply));
+  saveChangedChat(hub, chatId, () => showTurnCost(hub, reply));
 }
