@@ -42,6 +42,18 @@ test.each([
   expect(candidates.map(({ path }) => path)).toEqual(paths);
 });
 
+test('of a long list of skills, the user hears how many are not shown', async () => {
+  const skills = Array.from({ length: 62 }, (_, index) => [`${index}/SKILL.md`, main(`s${index}`)]);
+  const { candidates, notices } = await resolve(
+    'github.com/o/r',
+    createTestGitHub(Object.fromEntries(skills)).fetchImpl,
+  );
+  expect([candidates.length, notices]).toEqual([
+    60,
+    [expect.stringContaining('2 further skills are not shown')],
+  ]);
+});
+
 test('only Markdown that can fit is downloaded, and a folder that fails leaves the others', async () => {
   const references = [70, 6, 5, 4, 3, 2, 1].map((size) => [`a/${size}.md`, 'x'.repeat(size * 1024)]);
   const github = createTestGitHub({

@@ -123,7 +123,7 @@ async function fetchFolderSkill(
 async function resolveRepo(link: RepoLink, fetchImpl: typeof fetch): Promise<ResolvedSkillLink> {
   const commit = await commitSha(link, fetchImpl);
   const { files, truncated } = await repoTree(link, commit, fetchImpl);
-  const folders = foldersOfferedBy(link, files);
+  const { folders, unlisted } = foldersOfferedBy(link, files);
   if (folders.length === 0) {
     throw noSkills(
       truncated
@@ -140,6 +140,14 @@ async function resolveRepo(link: RepoLink, fetchImpl: typeof fetch): Promise<Res
     const candidate = candidateOf(result, sourceFor(link, folder.path, commit));
     if (candidate) candidates.push(candidate);
     else notices.push(...result.notices);
+  }
+  if (unlisted > 0) {
+    const skills = counted(unlisted, 'further skill is', 'further skills are');
+    notices.push(`${skills} not shown. Open the folder on GitHub and paste its link to import from there.`);
+  } else if (truncated) {
+    notices.push(
+      'That repo is too large to list whole. If a skill is missing, open its folder on GitHub and paste its link.',
+    );
   }
   const [first, ...further] = candidates;
   if (!first) throw noSkills(notices[0] ?? 'No usable skill found there.');

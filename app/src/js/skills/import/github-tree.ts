@@ -20,6 +20,12 @@ export interface SkillFolder {
   files: TreeFile[];
 }
 
+/** What a link offers, and how many skills more there are than can be listed. */
+export interface Offer {
+  folders: SkillFolder[];
+  unlisted: number;
+}
+
 export function readTreeFiles(tree: readonly unknown[]): TreeFile[] {
   return tree
     .slice(0, MAX_TREE_ENTRIES)
@@ -35,25 +41,25 @@ function nearestFolder(path: string, folders: ReadonlyMap<string, SkillFolder>):
   return folders.get(folder);
 }
 
-function skillFoldersFromTree(files: readonly TreeFile[], prefix: string): SkillFolder[] {
-  const listed = files
+function skillFoldersFromTree(files: readonly TreeFile[], prefix: string): Offer {
+  const found = files
     .filter(({ path }) => nameOf(path) === SKILL_MD && (!prefix || path.startsWith(`${prefix}/`)))
     .map(({ path }) => folderOf(path))
-    .sort((a, b) => depthOf(a) - depthOf(b) || a.localeCompare(b))
-    .slice(0, MAX_SKILLS_LISTED);
+    .sort((a, b) => depthOf(a) - depthOf(b) || a.localeCompare(b));
+  const listed = found.slice(0, MAX_SKILLS_LISTED);
   const folders = new Map(listed.map((path): [string, SkillFolder] => [path, { path, files: [] }]));
   for (const { path, size } of files) {
     const folder = nearestFolder(path, folders);
     folder?.files.push({ path: folder.path ? path.slice(folder.path.length + 1) : path, size });
   }
-  return [...folders.values()];
+  return { folders: [...folders.values()], unlisted: found.length - listed.length };
 }
 
 /** A link to one skill offers that skill alone; one to a repository or a folder of skills offers all below it. */
-export function foldersOfferedBy({ kind, path }: RepoLink, files: readonly TreeFile[]): SkillFolder[] {
+export function foldersOfferedBy({ kind, path }: RepoLink, files: readonly TreeFile[]): Offer {
   const prefix = kind === 'blob' ? folderOf(path) : path;
-  const folders = skillFoldersFromTree(files, prefix);
-  const linked = folders.filter((folder) => folder.path === prefix);
-  if (kind === 'blob' && nameOf(path) !== SKILL_MD) return linked;
-  return kind !== 'repo' && linked.length > 0 ? linked : folders;
+  const offer = skillFoldersFromTree(files, prefix);
+  const linked = offer.folders.filter((folder) => folder.path === prefix);
+  const isOne = kind === 'blob' && nameOf(path) !== SKILL_MD;
+  return isOne || (kind !== 'repo' && linked.length > 0) ? { folders: linked, unlisted: 0 } : offer;
 }
