@@ -7,7 +7,7 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, Project } from '../../core/records.ts';
-import { KEYS, remove, set } from '../../core/storage.ts';
+import { getRaw, KEYS, remove, set } from '../../core/storage.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { afterPaint } from '../../ui/after-paint.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
@@ -15,7 +15,7 @@ import { byId } from '../../ui/dom.ts';
 import { showChatScreen, showWelcomeScreen } from '../../ui/screens.ts';
 import { enterProject } from '../projects/active-project.ts';
 import { ManagedCostRepair } from './managed-cost-repair.ts';
-import { isUntouchedChat } from './new-chat.ts';
+import { isNewChatTitle, isUntouchedChat } from './new-chat.ts';
 
 function messageInput(): HTMLTextAreaElement {
   return byId('input-message', HTMLTextAreaElement);
@@ -70,7 +70,9 @@ export class ChatActivation {
     }
     // The open chat is left only now: until its reader goes on, a text may still come back to its composer.
     this.leaveOpenChat(chat);
+    const unopenedId = hub.store.getActiveChat() ? null : getRaw(KEYS.activeChat);
     this.show(chat, project);
+    if (unopenedId && unopenedId !== chatId) void this.leaveUnopenedChat(unopenedId);
   }
 
   /**
@@ -155,6 +157,21 @@ export class ChatActivation {
     const { hub } = this;
     const isWaiting = (hub.messageQueues.get(chatId)?.length ?? 0) > 0;
     return isWaiting || hub.isChatProcessing(chatId) || hub.messageSender.isPreparingPrompt(chatId);
+  }
+
+  /** The page before had this chat open, and the user has opened another one before it was there again. */
+  private async leaveUnopenedChat(chatId: string): Promise<void> {
+    const { hub } = this;
+    const chat = hub.store.getChatById(chatId);
+    const project = chat && findProjectOfChat(hub.projects, chat);
+    // A chat with a name of its own was used, so nobody needs to read it.
+    if (!project || !isNewChatTitle(chat.title)) return;
+    await hub.projectManager.syncManager.ensureChatLoaded(chat, project.id);
+    if (isOnScreen(hub, chatId) || !hub.store.getChatById(chatId) || this.isAtWork(chatId)) return;
+    const text = hub.getRestorablePromptDraft(chatId);
+    if (!isUntouchedChat(chat, { text, imageCount: hub.getComposerImages(chatId).length })) return;
+    this.removeUntouched(chat);
+    hub.renderProjectList();
   }
 
   /**

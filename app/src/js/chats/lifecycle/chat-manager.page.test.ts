@@ -166,6 +166,25 @@ test('what comes back to the composer while a chat is read stays with the chat o
   expect(input.value).toBe('a door');
 });
 
+test.each([
+  ['goes when it holds nothing', 'New Chat', '', false],
+  ['stays for its draft', 'New Chat', 'half a sen', true],
+  ['stays for its name', 'Plans', '', true],
+])(
+  'a new chat of the page before that gives way to another before it is open %s',
+  async (_what, title, draft, stays) => {
+    hub.projects[0]?.chats.push(usedChat('before', { title, timeline: [] }));
+    hub.promptStash.set('before', draft);
+    localStorage.setItem('quorvex_active_chat', 'before');
+    hub.store.set('activeChatId', null);
+    const next = hub.chatManager.create()?.id;
+    // All that follows its opening is done by the next task.
+    await new Promise((resolve) => setTimeout(resolve));
+    expect([openId(), titles().length]).toEqual([next, stays ? 4 : 3]);
+    expect(Boolean(hub.store.getChatById('before'))).toBe(stays);
+  },
+);
+
 test('a slow chat doesn’t take the place of one opened after it, and one that is gone gives way', async () => {
   let finishLoading = (_usable: boolean) => {};
   const loading = new Promise<boolean>((resolve) => {
