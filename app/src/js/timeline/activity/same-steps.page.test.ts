@@ -282,6 +282,17 @@ test('a step that is reported after the end of its turn spins nowhere, and leave
   }
 });
 
+test('of many edits the newest are open, as when the chat is drawn again', () => {
+  page.startTurn(page.a);
+  for (const path of ['game.A', 'game.B', 'game.C', 'game.D']) play(['edit', path]);
+  const states = () => page.all('.inline-diff-toggle').map(({ ariaExpanded }) => ariaExpanded);
+  const live = states();
+  expect(live).toEqual(['false', 'true', 'true', 'true']);
+  page.show(page.b);
+  page.show(page.a);
+  expect(states()).toEqual(live);
+});
+
 test('what the user has opened or closed is so when the chat is opened again', () => {
   page.startTurn(page.a);
   play(['hint', 'Searching', 'pads']);
@@ -296,7 +307,7 @@ test('what the user has opened or closed is so when the chat is opened again', (
     index === all.findIndex(({ className }) => className === toggle.className);
   for (const toggle of page.all(toggles).filter(isFirst)) toggle.click();
   const left = states();
-  expect(left.filter((state) => state.endsWith('true'))).toHaveLength(6);
+  expect(left.filter((state) => state.endsWith('true'))).toHaveLength(7);
   page.show(page.b);
   page.show(page.a);
   expect(states()).toEqual(left);

@@ -86,8 +86,8 @@ export function createDiffCard(
   const body = el('div', { class: 'inline-diff-body', tabIndex: 0 });
   const toggle = (button: Element) => {
     if (!body.hasChildNodes()) drawLines(body, diff.lines, isInViewBelow(button));
-    const isOpen = !card.classList.toggle('collapsed');
-    button.setAttribute('aria-expanded', String(isOpen));
+    const isOpen = card.classList.contains('collapsed');
+    setOpen(card, isOpen);
     onToggle(isOpen);
   };
   if (expanded) drawLines(body, diff.lines, isAtAnEnd(diff.lines));
@@ -117,6 +117,12 @@ export function createDiffCard(
     body,
   );
   return card;
+}
+
+/** An open card has its lines already. */
+export function setOpen(card: Element, isOpen: boolean): void {
+  card.classList.toggle('collapsed', !isOpen);
+  card.querySelector('.inline-diff-toggle')?.setAttribute('aria-expanded', String(isOpen));
 }
 
 function getDisplayName({ path, isLocal }: DiffContent): string {
