@@ -1,5 +1,6 @@
 /** The card in which a skill is written. Redraws keep it, so that caret and undo survive a sync. */
 
+import { accountIdForApiKey } from '../../core/account-key.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
@@ -98,7 +99,9 @@ export class SkillEditor {
   }
 
   private get isElsewhere(): boolean {
-    return this.library.accountId !== this.accountId;
+    // Who begins a skill before signing in means it for the account that follows.
+    const isNobodys = this.subject.kind !== 'existing' && this.accountId === accountIdForApiKey('');
+    return !isNobodys && this.library.accountId !== this.accountId;
   }
 
   /** Another device has changed the skill since it was opened here. */

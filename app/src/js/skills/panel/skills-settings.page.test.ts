@@ -283,6 +283,20 @@ test('an edit is saved or deleted only in the account where it began, and waits 
   expect(shown()).not.toContain(ELSEWHERE);
 });
 
+test('a skill that was begun before signing in is saved in the account that follows', async () => {
+  const { hub, manager } = await openPanel();
+  hub.apiKey = '';
+  manager.handleApiKeyChange();
+  await press('New skill');
+  await userEvent.keyboard('Early');
+  await page.getByLabelText('When to use it').fill('Always');
+  await page.getByLabelText('Instructions').fill('Be brief');
+  hub.apiKey = 'another';
+  manager.handleApiKeyChange();
+  await press('Save');
+  expect(slugsOf(manager.userSkills)).toEqual(['early']);
+});
+
 test('a file that is read while the account changes is imported only into the first one', async () => {
   const { hub, manager } = await openPanel();
   choose('[accept=".zip,.md"]', { 'SKILL.md': '---\nname: a\n---\nText' });
