@@ -3,7 +3,9 @@ import type { Hub } from '../core/hub.ts';
 import { el } from './dom.ts';
 import { ImagePreview } from './image-preview.ts';
 
-const PICTURE = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100"/>')}`;
+const pictureOf = (width: number, height: number) =>
+  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`)}`;
+const PICTURE = pictureOf(200, 100);
 
 let hub: Hub;
 let preview: ImagePreview;
@@ -57,6 +59,18 @@ test('a picture that is gone is said to be, and the next one shows', async () =>
   await expect.poll(shown).toEqual([false, '"Image unavailable"']);
   preview.openImagePreview(PICTURE);
   expect(shown()).toEqual([true, 'none']);
+});
+
+test('the button leaves a small picture to be seen', async () => {
+  const image = el('img', { id: 'image-preview-content' });
+  const close = el('button', { class: 'icon-btn image-preview-close' });
+  const frame = el('div', { class: 'image-preview-frame' }, image, close);
+  document.body.append(el('div', { id: 'image-preview-modal', class: 'modal' }, frame));
+  preview.openImagePreview(pictureOf(20, 20));
+  await image.decode();
+  const { x, y, width, height } = image.getBoundingClientRect();
+  expect(width).toBe(20);
+  expect(document.elementFromPoint(x + width / 2, y + height / 2)).toBe(image);
 });
 
 const nextFrame = () => new Promise(requestAnimationFrame);
