@@ -124,6 +124,27 @@ test('a forced removal reports what is still there', async () => {
   expect(await run('rm -f src')).toMatchObject(expected);
 });
 
+test('find asks for many folders at once, but for none below its depth, and keeps their order', async () => {
+  const names = Array.from({ length: 100 }, (_, index) => `src/${100 + index}`);
+  const { run, shell } = createTestShell(Object.fromEntries(names.map((name) => [`${name}/a/b`, ''])));
+  const { listDir } = shell;
+  const asked: string[] = [];
+  let open = 0;
+  let most = 0;
+  shell.listDir = async (path) => {
+    asked.push(path);
+    most = Math.max(most, ++open);
+    await new Promise((resolve) => setTimeout(resolve, 3 - (asked.length % 3)));
+    open--;
+    return listDir.call(shell, path);
+  };
+  expect((await run('find src -mindepth 2 -maxdepth 2')).stdout).toBe(
+    names.map((name) => `${name}/a\n`).join(''),
+  );
+  expect(asked).toEqual(['src', ...names]);
+  expect(most).toBe(64);
+});
+
 test('cp refuses a file that is not text instead of writing a damaged copy', async () => {
   const { run, files } = createTestShell({ 'a.png': 'PNG\uFFFD' });
   expect(await run('cp a.png b.png')).toMatchObject({ exitCode: 1 });
