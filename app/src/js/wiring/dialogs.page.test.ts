@@ -136,11 +136,14 @@ test.each(['Enter', 'Escape'])(
   },
 );
 
-test('a folder of the helper that cannot be opened is named', async () => {
+test('a folder of the helper that cannot be opened is named, however long its path', async () => {
   const openExternal = vi.fn().mockRejectedValue(new Error('Nothing exists there'));
-  vi.stubGlobal('shellBridge', { getUserDataPath: async () => 'C:\\data', openExternal });
+  const folder = `C:\\${'data'.repeat(40)}`;
+  vi.stubGlobal('shellBridge', { getUserDataPath: async () => folder, openExternal });
   show('connection-error-modal');
   await userEvent.click(byId('btn-connection-open-folder'));
-  await vi.waitFor(() => expect(byId('connection-folder-error').textContent).toContain('C:\\data\\bin'));
+  const note = byId('connection-folder-error');
+  await vi.waitFor(() => expect(note.textContent).toContain(`${folder}\\bin`));
+  expect(note.scrollWidth).toBe(note.clientWidth);
   vi.unstubAllGlobals();
 });
