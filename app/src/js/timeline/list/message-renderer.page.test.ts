@@ -571,6 +571,20 @@ test('a charge for a turn above those drawn leaves the chat alone, and shows wit
   await frames();
 });
 
+test.each(['pointerover', 'focusin'])(
+  'a chat left open overnight tells by %s which day a message is of',
+  (event) => {
+    vi.useFakeTimers({ now: new Date(2026, 8, 12, 9, 15), toFake: ['Date'] });
+    hub.addToTimeline({ type: 'user', content: 'Good night' }, chat);
+    hub.addAgentTextMessage('Good night!', chat);
+    hub.renderMessages();
+    vi.setSystemTime(new Date(2026, 8, 13, 9, 30));
+    for (const text of list.querySelectorAll('.md')) text.dispatchEvent(new Event(event, { bubbles: true }));
+    const times = [...list.querySelectorAll('time')].map(({ textContent }) => textContent);
+    expect(times).toEqual([expect.stringContaining('yesterday at'), expect.stringContaining('yesterday at')]);
+  },
+);
+
 test('of a long reply the end is laid out first, and what follows above it moves nothing in view', async () => {
   fill(30);
   hub.renderMessages();

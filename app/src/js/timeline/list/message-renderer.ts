@@ -32,6 +32,7 @@ import * as compaction from '../reasoning/compaction.ts';
 import * as reasoning from '../reasoning/reasoning.ts';
 import { installThinkingToggle } from '../reasoning/thinking-block.ts';
 import { getCurrentActionCostMeta } from '../turns/footers.ts';
+import { installMetaTimes } from '../turns/meta-rows.ts';
 import * as turnCosts from '../turns/turn-costs.ts';
 import { appendLiveReply, createUserBubble } from './bubbles.ts';
 import { foldFinishedTurn, renderTimeline } from './full-render.ts';
@@ -57,6 +58,7 @@ export class MessageRenderer implements MessageRendererApi {
     hub.store.subscribe('processingChatIds', () => retireRetryButtons(hub));
     followRoute(hub);
     installTurnWorkToggle();
+    installMetaTimes();
     installThinkingToggle(hub);
     speakTurnEnds(hub);
     speakOpenedChats(hub);

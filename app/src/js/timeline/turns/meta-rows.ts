@@ -1,5 +1,5 @@
 /** The quiet row under a message: small buttons and the time. */
-import { el } from '../../ui/dom.ts';
+import { el, setText } from '../../ui/dom.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { formatMessageTimestamp, formatMessageTimestampLong, readStamp } from './times.ts';
 
@@ -103,4 +103,20 @@ export function createMetaTime(stamp: unknown): HTMLTimeElement | null {
     },
     text,
   );
+}
+
+function showTimeOfToday({ target }: Event): void {
+  const message = target instanceof Element ? target.closest('.message') : null;
+  const time = message?.querySelector<HTMLTimeElement>('.message-meta-time');
+  if (time) setText(time, formatMessageTimestamp(Date.parse(time.dateTime)));
+}
+
+let installed = false;
+
+/** A message shows its time while it is under the pointer or has the keyboard. Its day may be over by then. */
+export function installMetaTimes(): void {
+  if (installed) return;
+  installed = true;
+  document.addEventListener('pointerover', showTimeOfToday);
+  document.addEventListener('focusin', showTimeOfToday);
 }
