@@ -69,9 +69,9 @@ test('an older helper asks for an update, and the servers stay stored', async ()
   await run.waitForText('npx -y notion', '#mcp-panel');
 });
 
-test('servers that a helper out of reach has hidden are back once it answers', async () => {
+test('servers that an older helper has hidden are back once a newer one has taken its place', async () => {
   await run.click('#btn-cancel-settings');
-  await run.setSwitches({ faults: [{ route: 'GET /setup/obsidian/vaults', effect: 'bad-gateway' }] });
+  await run.setSwitches({ older: true });
   await openMcp(run);
   await run.waitForText('Update required', '#mcp-panel');
   await run.setSwitches({});

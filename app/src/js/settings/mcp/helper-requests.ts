@@ -4,7 +4,7 @@ import { errorMessageOr } from '../../core/errors.ts';
 import { isRecord, readList, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { counted, lastNameOf } from '../../core/text.ts';
 import type { McpServer } from '../../protocol/frames.ts';
-import { OBSIDIAN_VAULTS_PATH } from './mcp-servers-settings.ts';
+import { askForVaults } from './mcp-servers-settings.ts';
 
 /** The first start of a server may download it. */
 const TEST_TIMEOUT_MS = 60_000;
@@ -35,7 +35,7 @@ export function describeStatus(status: TestStatus): string {
 }
 
 export async function lookUpVaults(helper: HelperSetup): Promise<VaultLookUp> {
-  const reply = await helper.getSetup(OBSIDIAN_VAULTS_PATH).catch(() => null);
+  const reply = await askForVaults((path) => helper.getSetup(path));
   const vaults = readList(reply?.vaults)
     .filter(isRecord)
     .flatMap((vault) => {

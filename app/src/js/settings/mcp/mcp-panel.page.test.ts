@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import markup from '../../../markup/settings/mcp.html?raw';
 import { byId } from '../../ui/dom.ts';
@@ -72,6 +72,22 @@ test('vaults that are found late push nothing that the user is about to press', 
   expect(shown()).toContain('Use your notes in chat');
   expect(before).toHaveLength(3);
   expect(places()).toEqual(before);
+});
+
+test('a helper that is busy for a moment isn’t taken for one that is too old', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const getSetup = vi
+    .fn<McpPanelHooks['getSetup']>(async () => ({ success: true, installed: true }))
+    .mockRejectedValueOnce(new Error('No answer'))
+    .mockResolvedValueOnce({ success: false, httpStatus: 502 });
+  const opened = openPanel([command('notion')], { getSetup });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(shown()).toContain('notion');
+  await vi.advanceTimersByTimeAsync(5000);
+  await opened;
+  expect(shown()).toContain('notion');
+  expect(shown()).toContain('Use your notes in chat');
 });
 
 test('another row doesn’t take away what is being typed', async () => {

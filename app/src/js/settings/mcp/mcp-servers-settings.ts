@@ -6,7 +6,7 @@ import type { McpServer, ObsidianMcpServer, SetMcpServersFrame } from '../../pro
 
 export const OBSIDIAN_PRESET = 'obsidian';
 export const MAX_SERVERS = 20;
-export const OBSIDIAN_VAULTS_PATH = '/setup/obsidian/vaults';
+const OBSIDIAN_VAULTS_PATH = '/setup/obsidian/vaults';
 const MAX_NAME_LENGTH = 32;
 
 /** The helper's own servers. */
@@ -102,17 +102,21 @@ export function mcpServersMessage(servers: readonly McpServer[]): SetMcpServersF
   return { type: 'set_mcp_servers', mcp_servers: normalizeMcpServers(servers) };
 }
 
-/** An older helper would run an unknown frame as a turn, so we first try a route that came with MCP support. */
-export async function helperSupportsMcpServers(
-  getHelperSetup: (path: string) => Promise<SetupResult>,
-): Promise<boolean> {
-  async function ask(): Promise<boolean | null> {
+type GetSetup = (path: string) => Promise<SetupResult>;
+
+/** Asks for the vaults by a route that came with MCP support. Null when the helper can't be asked at all. */
+export function askForVaults(getHelperSetup: GetSetup): Promise<SetupResult | null> {
+  return askAgain(async () => {
     try {
-      const { success, httpStatus } = await getHelperSetup(OBSIDIAN_VAULTS_PATH);
-      return Number(httpStatus) >= 500 ? null : success;
+      const reply = await getHelperSetup(OBSIDIAN_VAULTS_PATH);
+      return Number(reply.httpStatus) >= 500 ? null : reply;
     } catch {
       return null;
     }
-  }
-  return (await askAgain(ask)) === true;
+  });
+}
+
+/** An older helper would run an unknown frame as a turn. */
+export async function helperSupportsMcpServers(getHelperSetup: GetSetup): Promise<boolean> {
+  return (await askForVaults(getHelperSetup))?.success === true;
 }
