@@ -148,6 +148,16 @@ test('a steer that came too late opens the next turn, once', () => {
   expect(queued()).toEqual([]);
 });
 
+test('a steer that waits for the next turn is known for one until then', () => {
+  type('one');
+  type('two');
+  receive({ type: 'steer_rejected', session_id: 'a', request_id: 'steer-1', queue_for_next_turn: true });
+  expect(a.timeline?.at(-1)).toMatchObject({ content: 'two', isQueued: true });
+  finish(a);
+  expect(sent()).toEqual(['one', 'two', 'two']);
+  expect(a.timeline?.at(-1)).not.toHaveProperty('isQueued');
+});
+
 test('two chats run at once, and each frame reaches its own', () => {
   type('for a');
   show(b);

@@ -183,6 +183,8 @@ export interface UserItem extends TimelineBase, TurnCost {
   bubbleVariant?: string;
   /** On a steer that was sent as a request of its own and so opens a turn. */
   startedTurn?: boolean;
+  /** On a steer that the helper turned away, as long as it waits in the chat's queue. */
+  isQueued?: boolean;
 }
 
 export interface ReplyItem extends TimelineBase, TurnCost {

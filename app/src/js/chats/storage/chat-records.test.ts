@@ -51,6 +51,13 @@ test('a prompt with pictures that never left stays, and says that nobody answers
   expect(chat.timeline).toMatchObject([prompt, { type: 'error' }]);
 });
 
+test('a steer that still waited in the queue stands in the composer alone, one with pictures in the timeline too', () => {
+  const steer = { ...base, type: 'user', content: 'in red', bubbleVariant: 'steer' };
+  const timeline = [steer, { ...steer, isQueued: true }, { ...steer, isQueued: true, images: [picture] }];
+  const { chat } = normalizeChatForRuntime('a', { timeline, unsentPrompts: ['in red'] }, selection);
+  expect(chat.timeline).toEqual([timeline[0], timeline[2]]);
+});
+
 test('the words of an edit whose message is gone wait for the composer, and no edit is open', () => {
   const timeline = [{ ...base, type: 'user', content: 'Hello' }];
   const open = (messageIndex: number) => {

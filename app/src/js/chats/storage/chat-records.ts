@@ -1,7 +1,14 @@
 /** Reads projects and chats of any earlier version into the records that the page works with. */
 import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
 import { isRecord } from '../../core/outside-values.ts';
-import type { Chat, EditBackup, EditDraft, ProviderId, ScriptRevert } from '../../core/records.ts';
+import type {
+  Chat,
+  EditBackup,
+  EditDraft,
+  ProviderId,
+  ScriptRevert,
+  TimelineItem,
+} from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { findSavedModel, normalizeModelProvider } from '../../models/model-catalog.ts';
 import { endCutOffTurn } from '../../timeline/turns/leftovers.ts';
@@ -98,6 +105,14 @@ function takeBackWaitingPrompt(chat: Chat): void {
   chat.unsentPrompts = [prompt.content, ...unsentPrompts];
 }
 
+/** A steer that nobody has heard goes to the composer with the rest of the queue. Pictures are kept in the timeline only. */
+function takeBackQueuedSteers(chat: Chat): void {
+  const { timeline, unsentPrompts = [] } = chat;
+  const isTakenBack = (item: TimelineItem) =>
+    item.type === 'user' && item.isQueued && !item.images?.length && unsentPrompts.includes(item.content);
+  if (timeline?.some(isTakenBack)) chat.timeline = timeline.filter((item) => !isTakenBack(item));
+}
+
 /** An edit whose message is gone can't be opened, so its words wait for the user with those of the queue. */
 function takeBackEditDraft(chat: Chat): void {
   const { editDraft, timeline, unsentPrompts = [] } = chat;
@@ -141,6 +156,7 @@ export function normalizeChatForRuntime(
     chat.scriptChanges = changes;
   }
   takeBackEditDraft(chat);
+  takeBackQueuedSteers(chat);
   const { waitingPromptId, hasOpenTurn } = chat;
   if (waitingPromptId) takeBackWaitingPrompt(chat);
   if (hasOpenTurn) {

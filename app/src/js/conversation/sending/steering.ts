@@ -116,6 +116,8 @@ export class Steering {
         sourceClientSentAtMs: attempt.clientSentAtMs,
       });
     attempt.state = queued ? 'queued' : 'rejected';
+    const bubble = this.hub.store.getChatById(chatId)?.timeline?.findLast(({ id }) => id === promptId);
+    if (queued && bubble?.type === 'user') bubble.isQueued = true;
     // When the turn has ended before its steer was rejected, no later end would release the text.
     if (queued && !this.hub.isChatProcessing(chatId)) this.queue.releaseNext(chatId);
     return { handled: true, queued, duplicate: false };

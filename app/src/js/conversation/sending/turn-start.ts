@@ -284,6 +284,7 @@ export class TurnStart {
     const prompt = prompts.find(({ id }) => id === promptId) ?? prompts.at(-1) ?? null;
     if (prompt && isSteerItem(prompt)) {
       prompt.startedTurn = true;
+      delete prompt.isQueued;
       this.hub.projectManager.markChatDirty(chat.id);
     }
     return prompt;
