@@ -151,6 +151,8 @@ const LONG_NAMES = {
   'after-context': 'A',
   'before-context': 'B',
   context: 'C',
+  'max-columns': 'M',
+  threads: 'j',
 };
 
 function syntaxOf(command: SearchCommand, outputIsUsed: boolean): OptionSyntax {
@@ -159,7 +161,10 @@ function syntaxOf(command: SearchCommand, outputIsUsed: boolean): OptionSyntax {
   const idle = isGrep ? 's color colour line-buffered' : 'S L files no-heading';
   // Options that change how rg words an answer, or have it look where a reader's answer looks anyway.
   const formal = isGrep || outputIsUsed ? '' : 'sort M j heading p u no-ignore-vcs no-config';
-  const leftOut = isGrep ? 'f d D' : 'f t T M j type type-not iglob max-depth sort replace';
+  // What isn't carried out still takes its value, which would pass for the pattern or a path.
+  const leftOut = isGrep
+    ? 'f d D exclude-from'
+    : 'f t T M j type type-not type-add iglob max-depth max-filesize ignore-file sort sortr replace colors encoding engine';
   return {
     known: `${Object.keys(FLAGS[command]).join(' ')} ${carriedOut} ${idle} ${formal}`,
     valued: `${carriedOut} ${leftOut}`,

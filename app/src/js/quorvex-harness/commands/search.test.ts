@@ -95,6 +95,12 @@ testCommands(FILES, [
   ['rg --files --glob=src', './src/math.lua\n'],
   ['rg --files -g "**/*.lua" /work', 'main.lua\nsrc/math.lua\n'],
   ['rg --files main.lua -g "*.txt"', ''],
+  ['rg --max-columns 200 --threads 2 pear fruit.txt', '1:pear\n'],
+  [
+    'rg --type-add "luau:*.luau" -t luau M.add src',
+    'src/math.lua:2:function M.add(a, b)\n',
+    'rg --type-add -t: not supported, left out\n',
+  ],
 ]);
 
 test('a picture in the folder costs the search nothing but a note', async () => {
