@@ -136,6 +136,13 @@ test.each(['Enter', 'Escape'])(
   },
 );
 
+test('the name to type before a folder is deleted is there to read, however long', () => {
+  hub.showDeleteProjectModal('project-1', 'Obby'.repeat(50));
+  const name = byId('delete-project-modal-hint');
+  expect(name.textContent).toBe(`Required: ${'obby'.repeat(50)}`);
+  expect(name.clientWidth).toBe(byId('delete-project-modal-message').clientWidth);
+});
+
 test('a folder of the helper that cannot be opened is named, however long its path', async () => {
   const openExternal = vi.fn().mockRejectedValue(new Error('Nothing exists there'));
   const folder = `C:\\${'data'.repeat(40)}`;
