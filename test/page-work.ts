@@ -4,6 +4,8 @@ import type { Page } from 'puppeteer-core';
 export interface PageWork {
   /** How many elements took their styles anew. */
   restyled: number;
+  /** How many boxes were painted, each time that they were. */
+  painted: number;
   /** For each layout that a script waited for, the function that asked. */
   forcedLayouts: string[];
 }
@@ -28,9 +30,10 @@ export async function watchWork(page: Page, act: string | (() => Promise<void>))
   })()`);
   const trace = new TextDecoder().decode(await page.tracing.stop());
   const { traceEvents } = JSON.parse(trace) as { traceEvents: TraceEvent[] };
-  const work: PageWork = { restyled: 0, forcedLayouts: [] };
+  const work: PageWork = { restyled: 0, painted: 0, forcedLayouts: [] };
   for (const { name, args } of traceEvents) {
     if (name === 'UpdateLayoutTree') work.restyled += args.elementCount ?? 0;
+    if (name === 'Paint') work.painted += 1;
     const [asker] = (name === 'Layout' && args.beginData?.stackTrace) || [];
     if (asker) work.forcedLayouts.push(asker.functionName);
   }

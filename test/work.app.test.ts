@@ -71,6 +71,13 @@ test('a step of a running turn leaves the styles of the earlier ones alone', asy
   expect(restyled).toBeLessThan(STEPS);
 });
 
+test('a new reply has no earlier message painted anew', async () => {
+  await openChat();
+  await waitUntilStill(run.page);
+  const { painted } = await watchWork(run.page, `app.addAgentTextMessage('Done.', app.activeChat)`);
+  expect(painted).toBeLessThan(EXCHANGES / 2);
+});
+
 test('the ring slides only as far as anybody sees: each frame of it draws the page', async () => {
   await run.newChat();
   const slides = (tokens: number) =>
