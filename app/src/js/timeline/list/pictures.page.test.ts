@@ -54,6 +54,14 @@ test('a picture that stands alone in a prompt has an even frame', async () => {
   ]);
 });
 
+test('a long path in a caption wraps', () => {
+  const caption = 'MMMMM/'.repeat(33);
+  page.receive(page.a, 'chat_image', { path: '/home/me/shot.png', caption });
+  const [shown] = page.all('figcaption');
+  expect(shown?.textContent).toBe(caption);
+  expect(shown?.scrollWidth).toBe(shown?.clientWidth);
+});
+
 async function paint(width: number, height: number): Promise<string> {
   const canvas = new OffscreenCanvas(width, height);
   canvas.getContext('2d')?.fillRect(0, 0, width, height);
