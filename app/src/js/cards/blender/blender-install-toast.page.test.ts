@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { showNoticeToast } from '../../ui/notice-toast.ts';
-import { updateBlenderInstallToast as update } from './blender-install-toast.ts';
+import { forgetBlenderInstall, updateBlenderInstallToast as update } from './blender-install-toast.ts';
 
 const titles = () => [...document.querySelectorAll('.toast-title')].map((title) => title.textContent);
 
@@ -33,4 +33,17 @@ test('once dismissed it shows only how the installation ends, and a failure stay
   update({ state: 'error', error: '<b>Full</b>' });
   vi.advanceTimersByTime(60_000);
   expect(document.querySelector('.toast-detail')?.textContent).toContain('<b>Full</b>');
+});
+
+test('an installation that ended with its helper leaves no notice behind; a failure that was told stays', () => {
+  update({ state: 'downloading', received: 1, total: 3 });
+  forgetBlenderInstall();
+  vi.advanceTimersByTime(1000);
+  expect(titles()).toEqual([]);
+  update({ state: 'downloading', received: 2, total: 3 });
+  expect(titles()).toEqual(['Installing Blender']);
+  update({ state: 'error' });
+  forgetBlenderInstall();
+  vi.advanceTimersByTime(1000);
+  expect(titles()).toEqual(['Blender install failed']);
 });

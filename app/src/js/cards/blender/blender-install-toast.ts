@@ -37,6 +37,11 @@ export function updateBlenderInstallToast(progress: unknown): void {
   if (view.mode === 'done') hideTimer = setTimeout(hide, READY_HIDE_MS);
 }
 
+/** The helper may have ended in the middle of the installation. If it goes on, its next report brings the notice back. */
+export function forgetBlenderInstall(): void {
+  if (shown?.element.classList.contains('live')) hide();
+}
+
 function hide(): void {
   clearTimeout(hideTimer);
   if (shown) hideNoticeToast(shown.element);

@@ -42,7 +42,7 @@ export interface ThinkingUpdate {
 
 export interface MessageRendererApi {
   render(options?: RenderOptions): void;
-  /** Loads the pictures and models that the helper couldn't serve while it was away. */
+  /** Loads what the helper couldn't serve while it was away, and takes down the notice of what may have ended with it. */
   onHelperConnected(): void;
   ensureTimelineForChat(chat: Chat): void;
   /** Null when there is no chat or a guard against duplicates dropped the item. */

@@ -1,3 +1,4 @@
+import { forgetBlenderInstall } from '../../cards/blender/blender-install-toast.ts';
 import { retryFailedPreviews } from '../../cards/blender/blender-preview.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type {
@@ -73,6 +74,7 @@ export class MessageRenderer implements MessageRendererApi {
     const list = messageList();
     if (list) reloadMissingPictures(list);
     retryFailedPreviews();
+    forgetBlenderInstall();
   }
 
   /** Folds the work of a turn that has just ended. */
