@@ -164,7 +164,7 @@ function syntaxOf(command: SearchCommand, outputIsUsed: boolean): OptionSyntax {
   // What isn't carried out still takes its value, which would pass for the pattern or a path.
   const leftOut = isGrep
     ? 'f d D exclude-from'
-    : 'f t T M j type type-not type-add iglob max-depth max-filesize ignore-file sort sortr replace colors encoding engine';
+    : 'd f t T M j type type-not type-add iglob max-depth max-filesize ignore-file sort sortr replace colors encoding engine';
   return {
     known: `${Object.keys(FLAGS[command]).join(' ')} ${carriedOut} ${idle} ${formal}`,
     valued: `${carriedOut} ${leftOut}`,

@@ -78,6 +78,23 @@ testCommands(FILES, [
   ["echo 'a\\tb' | tr '\\\\\\\\' /", 'a/tb\n'],
 ]);
 
+test('wc asks for the next files while it waits for one', async () => {
+  const names = Array.from({ length: 10 }, (_, index) => `${index}.lua`);
+  const { run, shell } = createTestShell(Object.fromEntries(names.map((name) => [name, 'x\n'])));
+  const { readFile } = shell;
+  const asked: string[] = [];
+  let answerAll = () => {};
+  const allAsked = new Promise<void>((resolve) => {
+    answerAll = resolve;
+  });
+  shell.readFile = async (path) => {
+    if (asked.push(path) === names.length) answerAll();
+    await allAsked;
+    return readFile.call(shell, path);
+  };
+  expect((await run('wc -l *.lua')).stdout).toBe(names.map((name) => `1 ${name}\n`).join(''));
+});
+
 test('hostile ranges end in a clean result', async () => {
   const { run } = createTestShell({ 'a.txt': 'a,b\n'.repeat(50) }, { maxOutputBytes: 10 });
   expect(await run('cut -d, -f1-999999999 a.txt')).toMatchObject({ stdout: 'a,b\na,b\na,', truncated: true });

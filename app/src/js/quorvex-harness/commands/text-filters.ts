@@ -6,6 +6,7 @@ import { characterBlocks, rewriteLines } from './batches.ts';
 import { runCut } from './cut.ts';
 import { readOperands } from './operands.ts';
 import { Options } from './options.ts';
+import { readAhead } from './read-ahead.ts';
 import { runSort } from './sort.ts';
 import { runTr } from './tr.ts';
 
@@ -53,10 +54,9 @@ const runWordCount: CommandHandler = async (shell, args, input) => {
 
   if (paths.length === 0) return result(`${await countsOf(readAll(input))}\n`);
   let output = '';
-  for (const path of paths) {
-    const text = path === '-' ? readAll(input) : await shell.readFile(path);
-    output += `${await countsOf(text)} ${path}\n`;
-  }
+  // `rg --files | xargs wc -l` looks at the whole project.
+  const read = async (path: string) => (path === '-' ? readAll(input) : shell.readFile(path));
+  for (const [path, text] of readAhead(paths, read)) output += `${await countsOf(await text)} ${path}\n`;
   return result(output);
 };
 
