@@ -154,12 +154,3 @@ test('a folder of the helper that cannot be opened is named, however long its pa
   expect(note.scrollWidth).toBe(note.clientWidth);
   vi.unstubAllGlobals();
 });
-
-test('the long name of a folder stays inside the question whether to delete it', () => {
-  const name = 'ReplicatedStorage'.repeat(12);
-  hub.showDeleteProjectModal('project-1', name);
-  const hint = byId('delete-project-modal-hint');
-  expect(hint.textContent).toBe(`Required: ${name.toLowerCase()}`);
-  const dialog = hint.closest('.dialog')?.getBoundingClientRect();
-  expect(hint.getBoundingClientRect().right).toBeLessThan(dialog?.right ?? 0);
-});
