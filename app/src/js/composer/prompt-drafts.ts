@@ -71,7 +71,9 @@ function takeBackPrompts(hub: Hub, chat: Chat): void {
   const queued = hub.messageQueues.has(id) ? [] : (chat.unsentPrompts ?? []);
   if (queued.length + unsaved.length === 0) return;
   const draft = hub.promptStash.get(id) ?? '';
-  const prompts = [...queued, ...unsaved.filter((text) => !draft.includes(text))];
+  // They came back before, and another crash came before the chat was saved without them.
+  const isBack = `${draft}\n`.startsWith(`${joinPrompts(...queued)}\n`);
+  const prompts = [...(isBack ? [] : queued), ...unsaved.filter((text) => !draft.includes(text))];
   // A crash right after the last of them was sent leaves its first words behind as a draft.
   const isLeftover = prompts.at(-1)?.startsWith(draft.trim());
   hub.promptStash.set(id, joinPrompts(...prompts, isLeftover ? '' : draft));

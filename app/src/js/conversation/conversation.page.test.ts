@@ -600,6 +600,7 @@ test('what waits in the queue is kept with its chat until it is sent, unless the
 test.each([
   ['a g', 'run\n\na gem'],
   ['half a sen', 'run\n\na gem\n\nhalf a sen'],
+  ['run\n\na gem\n\nblue', 'run\n\na gem\n\nblue'],
 ])('a draft %j from before a crash and the prompts that waited then give %j', (draft, text) => {
   a.unsentPrompts = ['run', 'a gem'];
   hub.stashPromptDraft('a', draft);
