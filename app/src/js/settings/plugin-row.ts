@@ -50,7 +50,9 @@ export async function updatePluginStatus(): Promise<void> {
   showStatus('', 'Checking...');
   try {
     const status = await shellBridge()?.getPluginStatus?.();
-    if (!status) throw new Error('The host tells nothing of the plugin');
+    // A plugin that can't be read may well be installed.
+    if (!status || (!status.installed && status.error))
+      throw new Error(status?.error ?? 'The host tells nothing of the plugin');
     const { look, text, button } = describePlugin(status);
     showStatus(look, text);
     byId('btn-install-plugin').replaceChildren(icon('download', { size: 14 }), button);
