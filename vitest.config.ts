@@ -40,6 +40,10 @@ export default defineConfig({
           name: 'page',
           setupFiles: ['test/one-page-a-test.ts'],
           include: ['app/src/**/*.page.test.ts'],
+          // Frames stay real: one that a module waits for would go with the test's clock, and the module wait for ever.
+          fakeTimers: {
+            toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
+          },
           browser: {
             enabled: true,
             headless: true,

@@ -135,6 +135,8 @@ test('who has just scrolled up stays there when something changes above the end'
 });
 
 test('who turns the wheel up gets away from the end, however fast a turn adds to it', async () => {
+  // All frames belong to one turn of the wheel, however long a busy machine needs for them.
+  const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
   scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }));
   const start = scroller.scrollTop;
   // The browser scrolls in steps, of which none leaves the end by itself.
@@ -145,8 +147,7 @@ test('who turns the wheel up gets away from the end, however fast a turn adds to
     await nextFrame();
   }
   expect(scroller.scrollTop).toBe(start - 200);
-  const later = performance.now() + 1000;
-  vi.spyOn(performance, 'now').mockReturnValue(later);
+  now.mockReturnValue(performance.now() + 1000);
   scrollChatMessagesToEnd();
   await nextFrame();
   await nextFrame();

@@ -1,11 +1,15 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { press } from '../testing/press.ts';
+import { afterPaint } from './after-paint.ts';
 import { ignoreStraySecondClicks, REACTION_MS } from './clicks.ts';
 import { el } from './dom.ts';
 
 const clicked = vi.fn();
 const button = (label: string, options = {}) =>
   el('button', { on: { click: () => clicked(label) }, ...options }, label);
+
+/** Until a user has seen what the last click did, which takes a busy machine longer. */
+const slowly = () => new Promise<void>((resolve) => setTimeout(() => afterPaint(resolve), REACTION_MS));
 
 beforeAll(() => ignoreStraySecondClicks());
 
@@ -44,7 +48,6 @@ test.each([
 test('a click on the same place counts again once the user could see what the last one did', async () => {
   const rows = ['first', 'second', 'third'].map((name) => button(name));
   document.body.append(...rows);
-  const slowly = () => new Promise((resolve) => setTimeout(resolve, REACTION_MS));
   for (const [index, row] of rows.entries()) {
     press(row, index + 1);
     row.remove();
@@ -115,7 +118,7 @@ test.each([
   document.body.append(opener, field);
   press(opener);
   opener.replaceWith(successor);
-  await new Promise((resolve) => setTimeout(resolve, REACTION_MS));
+  await slowly();
   press(successor, 2);
   expect(document.activeElement?.localName).toBe(focused);
 });
@@ -125,7 +128,7 @@ test('a slow double click leaves the dialog open that its first click has opened
   const opener = el('button', { on: { click: () => document.body.append(backdrop) } });
   document.body.append(opener);
   press(opener);
-  await new Promise((resolve) => setTimeout(resolve, REACTION_MS));
+  await slowly();
   press(backdrop, 2);
   expect(clicked).not.toHaveBeenCalled();
   press(backdrop);

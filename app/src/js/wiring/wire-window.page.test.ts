@@ -1,13 +1,13 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { byId, el } from '../ui/dom.ts';
 import { wireWindow } from './wire-window.ts';
 
+beforeAll(() => wireWindow());
 afterEach(() => document.body.replaceChildren());
 
 test('the press that activates the window can select text; any other return leads to the composer', () => {
   const answer = el('p', {}, 'An answer worth copying');
   document.body.append(el('div', { id: 'chat-view' }, answer, el('textarea', { id: 'input-message' })));
-  wireWindow();
   const comeBack = () => window.dispatchEvent(new Event('focus'));
   const press = (type: string) => answer.dispatchEvent(new PointerEvent(type, { bubbles: true }));
   const selected = () => getSelection()?.toString();

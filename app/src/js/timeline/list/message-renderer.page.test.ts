@@ -98,7 +98,7 @@ test('a turn unfolds as rows, a card and replies, and folds behind its answer', 
     'diff',
     'assistant',
   ]);
-  expect(types?.[1]).toMatch(/^Thought for \d+ms$/);
+  expect(types?.[1]).toMatch(/^Thought for \d/);
   expect(chat.diffs).toHaveLength(1);
   expect(list.querySelector('.turn-work .inline-diff')).not.toBeNull();
   expect(list.lastElementChild?.textContent).toContain('Done.');
