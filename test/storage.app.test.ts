@@ -176,12 +176,14 @@ test('names, deletions and prompts of projects outlive a kill that comes while t
   }
   await page.evaluate('app.projectManager.syncManager.flushLocalSave()');
   const [kept, deleted] = chatIds;
+  // An earlier test may have left another project than the first one active.
+  const projectId = String(await page.evaluate('app.activeProjectId'));
   const helper = findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
   process.kill(Number(helper?.pid), 'SIGSTOP');
   await page.evaluate(`{
     void app.chatManager.renameById('${kept}', 'Gems for all');
-    void app.chatManager.delete('${deleted}', 'default');
-    app.projectManager.showCustomPromptModal('default');
+    void app.chatManager.delete('${deleted}', '${projectId}');
+    app.projectManager.showCustomPromptModal('${projectId}');
     document.querySelector('#input-folder-custom-prompt').value = 'Be brief';
     app.projectManager.saveCustomPrompt();
   }`);
@@ -196,10 +198,11 @@ test('names, deletions and prompts of projects outlive a kill that comes while t
   const title = `app.store.getChatById('${kept}').title`;
   expect(await run.page.evaluate(title)).toBe('Gems for all');
   expect(await run.page.evaluate(`app.store.getChatById('${deleted}')`)).toBeNull();
-  expect(await run.page.evaluate('app.projects[0].customPrompt')).toBe('Be brief');
+  const prompt = `app.projects.find(({ id }) => id === '${projectId}').customPrompt`;
+  expect(await run.page.evaluate(prompt)).toBe('Be brief');
   // From now on everybody finds the new name.
   await vi.waitFor(async () => {
-    for (const name of ['manifest.json', `default/chats/${kept}.json`])
+    for (const name of ['manifest.json', `${projectId}/chats/${kept}.json`])
       expect(await stored(name)).toContain('Gems for all');
   });
 });
