@@ -407,11 +407,10 @@ function playTurn(frames: readonly Frame[], look: (step: number) => void): unkno
 }
 
 /** All sequences together draw for longer than one test may take on a busy machine. */
-const SEEDS_AT_ONCE = 10;
+const SEEDS_AT_ONCE = 5;
+const FIRST_SEEDS = Array.from({ length: 12 }, (_, index) => 1 + index * SEEDS_AT_ONCE);
 
-test.each(
-  [false, true].flatMap((hidden) => [1, 11, 21, 31, 41, 51].map((firstSeed) => [hidden, firstSeed] as const)),
-)(
+test.each([false, true].flatMap((hidden) => FIRST_SEEDS.map((firstSeed) => [hidden, firstSeed] as const)))(
   'any frames leave the same chat however it is looked at, thoughts hidden: %s, sequences from %i on',
   (hidden, firstSeed) => {
     setHideThinkingEnabled(hidden);
