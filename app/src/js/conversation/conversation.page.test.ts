@@ -148,14 +148,25 @@ test('a steer that came too late opens the next turn, once', () => {
   expect(queued()).toEqual([]);
 });
 
-test('a steer that waits for the next turn is known for one until then', () => {
+test('steers that wait for the next turn stand below the answer that was under way, each with its index', () => {
   type('one');
-  type('two');
-  receive({ type: 'steer_rejected', session_id: 'a', request_id: 'steer-1', queue_for_next_turn: true });
-  expect(a.timeline?.at(-1)).toMatchObject({ content: 'two', isQueued: true });
+  for (const [index, text] of ['two', 'three'].entries()) {
+    type(text);
+    const request_id = `steer-${index + 1}`;
+    receive({ type: 'steer_rejected', session_id: 'a', request_id, queue_for_next_turn: true });
+  }
+  hub.addToTimeline({ type: 'assistant', content: 'first' }, a);
+  a.codexCompactedTimelineIndex = 4;
+  expect(texts(a)).toEqual(['one', 'two', 'three', 'first']);
   finish(a);
-  expect(sent()).toEqual(['one', 'two', 'two']);
-  expect(a.timeline?.at(-1)).not.toHaveProperty('isQueued');
+  expect(texts(a)).toEqual(['one', 'first', 'two', 'three']);
+  expect(a.codexCompactedTimelineIndex).toBe(2);
+  hub.addToTimeline({ type: 'assistant', content: 'second' }, a);
+  finish(a);
+  expect(texts(a)).toEqual(['one', 'first', 'two', 'second', 'three']);
+  const turns = hub.frames.filter((frame) => 'message_index' in frame);
+  expect(turns.map(({ message_index }) => message_index)).toEqual([1, 2, 3]);
+  expect(a.timeline?.some((item) => 'isQueued' in item)).toBe(false);
 });
 
 test('two chats run at once, and each frame reaches its own', () => {

@@ -198,8 +198,8 @@ test('the request that failed is sent again with its pictures, then the steer th
   );
   expect(messages.slice(2)).toEqual([
     ['zero', 'one'],
-    ['zero', 'one', 'and a door', 'Built it.'],
-    ['zero', 'one', 'and a door', 'and a roof', 'Built it.'],
+    ['zero', 'one', 'Built it.', 'and a door'],
+    ['zero', 'one', 'Built it.', 'and a door', 'and a roof'],
   ]);
 });
 

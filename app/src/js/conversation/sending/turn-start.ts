@@ -20,7 +20,7 @@ import { isKeyRefused } from '../../setup/sign-in/api-validation.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { settleLeftovers } from '../../timeline/turns/leftovers.ts';
 import { isSteerItem } from '../../timeline/turns/turns.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { measureTimeToFirstWrite, reportTurnStart } from '../telemetry/sent-turns.ts';
 import { closeStatus, endTurnHere } from '../turn-closing.ts';
 import { describeExecution, findChoice, getExecutionSelection, getShownProvider } from './execution.ts';
@@ -50,6 +50,29 @@ export function titleFromPrompt({ content, images = [] }: Pick<UserItem, 'conten
   const label = content || describeImageOnlyPrompt(images.length);
   const title = cutText(label, MAX_TITLE_LENGTH);
   return title === label ? label : `${title}...`;
+}
+
+/**
+ * A steer that opens a turn of its own goes below what the turn before had still to say, or that would pass for its answer.
+ * Those that wait behind it go along: the changes of scripts are filed under the index of a message, so none may change.
+ */
+function moveBelowEarlierTurn(chat: Chat, steer: UserItem): boolean {
+  const timeline = chat.timeline ?? [];
+  const start = timeline.indexOf(steer);
+  const waiting = timeline.slice(start).filter(isPrompt);
+  const isMovable = waiting.every(({ isQueued }) => isQueued);
+  if (!isMovable || timeline.length - start === waiting.length) return false;
+  const boundary = chat.codexCompactedTimelineIndex;
+  chat.codexCompactedTimelineIndex -= timeline
+    .slice(start, Math.max(start, boundary))
+    .filter(isPrompt).length;
+  timeline.splice(
+    start,
+    timeline.length,
+    ...timeline.slice(start).filter((item) => !isPrompt(item)),
+    ...waiting,
+  );
+  return true;
 }
 
 function readSetupFailure(error: unknown): string {
@@ -283,9 +306,13 @@ export class TurnStart {
     const prompts = chat.timeline?.filter(isPrompt) ?? [];
     const prompt = prompts.find(({ id }) => id === promptId) ?? prompts.at(-1) ?? null;
     if (prompt && isSteerItem(prompt)) {
+      const { hub } = this;
       prompt.startedTurn = true;
+      const hasMoved = moveBelowEarlierTurn(chat, prompt);
       delete prompt.isQueued;
-      this.hub.projectManager.markChatDirty(chat.id);
+      saveChangedChat(hub, chat.id, () => {
+        if (hasMoved) hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
+      });
     }
     return prompt;
   }
