@@ -151,20 +151,27 @@ test('cp refuses a file that is not text instead of writing a damaged copy', asy
   expect(Object.keys(files.snapshot())).toEqual(['a.png']);
 });
 
-test('where names ignore case, a copy under the same name is refused, and the only one stays', async () => {
-  const line = 'cp a.txt A.txt && rm a.txt';
-  const { run, shell, files } = createTestShell({ 'a.txt': 'x' });
-  const { stat } = shell;
-  shell.stat = (path) => stat.call(shell, path.toLowerCase());
-  expect(await run(line)).toMatchObject({
-    stderr: "cp: 'a.txt' and 'A.txt' are the same file\n",
-    exitCode: 1,
-  });
-  expect(files.snapshot()).toEqual({ 'a.txt': 'x' });
+test.each(['cp a.txt A.txt && rm a.txt', 'cp A.txt a.txt && rm A.txt'])(
+  'where names ignore case, %s leaves the only file',
+  async (line) => {
+    const { run, shell, files } = createTestShell({ 'a.txt': 'x' });
+    const { stat } = shell;
+    shell.stat = (path) => stat.call(shell, path.toLowerCase());
+    expect(await run(line)).toMatchObject({
+      stderr: expect.stringMatching(/are the same file\n$/),
+      exitCode: 1,
+    });
+    expect(files.snapshot()).toEqual({ 'a.txt': 'x' });
+  },
+);
 
-  const elsewhere = createTestShell({ 'a.txt': 'new', 'A.txt': 'old' });
-  await elsewhere.run(line);
-  expect(elsewhere.files.snapshot()).toEqual({ 'A.txt': 'new' });
+test.each([
+  [{ 'a.txt': 'new', 'A.txt': 'old' }, { 'A.txt': 'new' }],
+  [{ 'A.txt': 'old' }, { 'A.txt': 'old' }],
+])('where names tell case apart, a copy of a.txt to A.txt makes %j to %j', async (before, after) => {
+  const { run, files } = createTestShell(before);
+  await run('cp a.txt A.txt && rm a.txt');
+  expect(files.snapshot()).toEqual(after);
 });
 
 test('rm -f goes on after a path that the helper refuses to speak of', async () => {

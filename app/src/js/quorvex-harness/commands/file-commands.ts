@@ -102,17 +102,18 @@ const TRANSFER_SYNTAX = {
 
 /**
  * `cp f lib && rm f` must not take the only copy for a second one. On most disks of Windows and macOS `F` is `f` too,
- * which only `mv` may turn into the other: there is a file by the second name, and yet its folder doesn't list it.
+ * which only `mv` may turn into the other: there is a file by either name, and yet its folder lists only one.
  */
 async function isSameFile(name: 'cp' | 'mv', shell: Shell, source: string, target: string): Promise<boolean> {
   const [from, to] = [placeOf(shell.workdir, source), placeOf(shell.workdir, target)];
   if (from === to) return true;
   if (name === 'mv' || from.toLowerCase() !== to.toLowerCase()) return false;
-  if (!(await shell.stat(target)).exists) return false;
+  if (!(await shell.stat(source)).exists || !(await shell.stat(target)).exists) return false;
   const [known, other] = [from.split('/'), to.split('/')];
   const parting = known.findIndex((segment, index) => segment !== other[index]);
   const entries = await shell.listDir(known.slice(0, parting).join('/') || '/');
-  return !entries.some((entry) => entry.name === other[parting]);
+  const listed = new Set(entries.map((entry) => entry.name));
+  return ![known[parting], other[parting]].every((name) => listed.has(name ?? ''));
 }
 
 /** `cp` and `mv`. Copying a folder fails with its read, which ends the run. */
