@@ -1,7 +1,8 @@
-/** Runs before each test file: `vi.waitFor` gives up after a second, which a busy machine may need for anything. */
+/** Runs before each test file: `vi.waitFor` and `vi.waitUntil` give up after a second, which a busy machine may need for anything. */
 import { vi } from 'vitest';
 
 const PATIENCE_MS = 40_000;
 
-const { waitFor } = vi;
+const { waitFor, waitUntil } = vi;
 vi.waitFor = (check, options = PATIENCE_MS) => waitFor(check, options);
+vi.waitUntil = (check, options = PATIENCE_MS) => waitUntil(check, options);
