@@ -22,12 +22,17 @@ test('of a count that goes on, only its beginning is read out', () => {
 test('a long answer is said whole and in its order, a part for each picture', async () => {
   const region = el('div', { id: 'chat-announcements' });
   document.body.append(region);
+  const said: string[] = [];
+  // Each part goes again by itself, on a slow machine before the last one has come.
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes)
+      for (const { textContent } of addedNodes) said.push(...(textContent?.split('\n') ?? []));
+  }).observe(region, { childList: true });
   const lines = Array.from({ length: 900 }, (_, index) => `The stage ${index} is saved`);
   speak(lines.join('\n'));
   speak('Quorvex has stopped.');
   expect(region.textContent.length).toBeLessThan(4000);
-  const said = () => [...region.children].flatMap(({ textContent }) => textContent.split('\n'));
-  await vi.waitFor(() => expect(said()).toEqual([...lines, 'Quorvex has stopped.']));
+  await vi.waitFor(() => expect(said).toEqual([...lines, 'Quorvex has stopped.']));
   region.remove();
 });
 
