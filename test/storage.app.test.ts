@@ -207,6 +207,23 @@ test('names, deletions and prompts of projects outlive a kill that comes while t
   });
 });
 
+test('the new name of a chat that nobody has opened yet outlives a page that goes before its file is read', async () => {
+  await run.ask('a gem');
+  await run.waitForText('Gems too.');
+  await run.waitForTurn('over');
+  const chatId = await openChatId();
+  await run.newChat();
+  await run.restart();
+  const held = { route: 'POST /storage/v1/load', effect: 'hang', where: { kind: 'chat' } } as const;
+  await run.setSwitches({ ...SWITCHES, faults: [held] });
+  await run.page.evaluate(`void app.chatManager.renameById('${chatId}', 'Gems for ever')`);
+  await run.reload();
+  await run.setSwitches(SWITCHES);
+  await run.click(`.chat-item[data-chat-id="${chatId}"]`);
+  await run.waitForText('Gems too.');
+  expect(await run.page.evaluate('app.activeChat.title')).toBe('Gems for ever');
+});
+
 test('a chat that a hanging helper hasn’t taken is kept when the application is told to end', async () => {
   await run.setSwitches({ ...SWITCHES, faults: [{ route: 'POST /storage/v1/commit', effect: 'hang' }] });
   await run.ask('a last gem');

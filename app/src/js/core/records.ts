@@ -98,6 +98,8 @@ export interface Chat extends ProviderSession {
   _storageState?: 'stub' | 'error';
   /** On a stub: its file holds an `editBackup`. */
   hasOpenEdit?: boolean;
+  /** On a stub: its file has an older title. */
+  isRenamed?: boolean;
   _chatFilePath?: string;
   _sidebarPreviewText?: string;
   _sidebarPreviewCache?: unknown;

@@ -80,11 +80,15 @@ export class ChatManager implements ChatManagerApi {
     if (chat) {
       chat.title = title;
       hub.renderProjectList();
-      await this.load(chat);
+      if (isUnwritableChat(chat)) {
+        // Noted at once: the application may end before a helper that hangs gives the file.
+        chat.isRenamed = true;
+        hub.saveProjects();
+        await this.load(chat);
+      }
     }
-    // The chat's file may have brought the old title back, or told that the chat was deleted.
+    // The chat's file may have told that the chat was deleted.
     if (chat && this.hub.store.getChatById(chatId)) {
-      chat.title = title;
       hub.projectManager.markChatDirty(chatId);
       hub.saveProjects();
       hub.chatSync.scheduleChatCommit({ chatId, reason: 'chat_rename' });

@@ -81,6 +81,7 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
     contextUsage: null,
     ...(branchedFrom && { branchedFrom }),
     ...(reference.hasOpenEdit === true && { hasOpenEdit: true }),
+    ...(reference.isRenamed === true && { isRenamed: true }),
     _storageState: 'stub',
     _sidebarPreviewText: text(reference.previewText, 'No messages'),
   };

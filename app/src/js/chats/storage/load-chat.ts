@@ -52,11 +52,12 @@ export function fillChat(
     const loaded = normalizeChatForRuntime(chat.id, read.content, selection);
     const hasAdditions = holdsAdditions(chat);
     joinAdditions(loaded.chat, chat);
-    const { _debugId } = chat;
+    const { _debugId, isRenamed, title } = chat;
     for (const name of Object.keys(chat)) Reflect.deleteProperty(chat, name);
-    Object.assign(chat, loaded.chat, _debugId && { _debugId });
+    Object.assign(chat, loaded.chat, _debugId && { _debugId }, isRenamed && { title });
+    delete chat.isRenamed;
     if (read.recovered) return 'restored';
-    return loaded.changed || hasAdditions ? 'loaded-and-changed' : 'loaded';
+    return loaded.changed || hasAdditions || isRenamed ? 'loaded-and-changed' : 'loaded';
   } catch (error) {
     console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath, error);
     chat._storageState = 'error';

@@ -15,16 +15,12 @@ function withGivenTexts(stored: Project, { name, customPrompt, hasOwnKey }: Proj
   return project;
 }
 
-/** Chats that the page before has renamed without being able to save that. */
-export function findRenamedChats(
-  current: readonly Project[],
-  stored: readonly Project[],
-): { id: string; title: string }[] {
+/** Marks the chats that the page before has renamed without being able to save that. */
+export function markRenamedChats(current: readonly Project[], stored: readonly Project[]): void {
   const titles = new Map(stored.flatMap(({ chats }) => chats.map(({ id, title }) => [id, title] as const)));
-  return current
-    .flatMap(({ chats }) => chats.filter(isUnwritableChat))
-    .filter(({ id, title }) => titles.has(id) && titles.get(id) !== title)
-    .map(({ id, title }) => ({ id, title }));
+  for (const chat of current.flatMap(({ chats }) => chats.filter(isUnwritableChat))) {
+    if (titles.has(chat.id) && titles.get(chat.id) !== chat.title) chat.isRenamed = true;
+  }
 }
 
 /**

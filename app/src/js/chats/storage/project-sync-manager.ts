@@ -19,7 +19,7 @@ import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
 import { holdsAdditions, type LoadedChat } from './load-chat.ts';
 import { type LoadProblem, showLoadNotice, showRestoredChat } from './load-notice.ts';
 import type { LoadedTree } from './load-tree.ts';
-import { findRenamedChats } from './merge-tree.ts';
+import { markRenamedChats } from './merge-tree.ts';
 import { adoptProjectKeys } from './project-keys.ts';
 import { createDefaultProject, type TreeContext } from './project-tree.ts';
 import { SaveQueue } from './save-queue.ts';
@@ -167,17 +167,13 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const keyBefore = hub.getEffectiveApiKey();
     const isLate = this.treeIsInStore;
     const current = isLate ? hub.projects : hub._projects;
-    const renamed = isStart ? findRenamedChats(current, tree.projects) : [];
+    if (isStart) markRenamedChats(current, tree.projects);
     const projects = durable.adopt(tree, current);
     const hasNewKeys = adoptProjectKeys(projects, hub.secrets);
     if (isLate) hub.projects = projects;
     else hub._projects = projects;
     if (isLate || hasNewKeys || this.mayMigrate(tree)) this.saveToLocal();
     if (isLate && isStart) this.finishStart(keyBefore);
-    // The chats' own files still have the old names, which would come back when they are opened.
-    void this.seeded.then(() => {
-      for (const { id, title } of renamed) void hub.chatManager.renameById(id, title);
-    });
   }
 
   private setLoadProblem(problem: LoadProblem | null): void {

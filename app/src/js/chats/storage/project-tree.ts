@@ -60,6 +60,7 @@ function chatReference(chat: Chat, file: string) {
     turnCheckpoints: chat.turnCheckpoints ?? {},
     branchedFrom: chat.branchedFrom || undefined,
     hasOpenEdit: Boolean(chat.editBackup) || chat.hasOpenEdit,
+    isRenamed: chat.isRenamed,
     previewText: buildChatPreview(chat),
   };
 }
