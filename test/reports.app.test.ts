@@ -22,6 +22,12 @@ beforeAll(async () => {
 
 afterAll(() => run?.close());
 
+/** What the dashboard shows of a run. */
+async function heard(id: unknown): Promise<unknown[]> {
+  const { events } = await run.askSite(`/edge/remote-prompt/${id}/events`);
+  return Array.isArray(events) ? events.map(({ text }) => text) : [];
+}
+
 test('a dashboard prompt runs in a chat of its own, is reported, and notifies a user who is away', async () => {
   await run.page.evaluate(`
     globalThis.notices = [];
@@ -76,6 +82,22 @@ test('the switches of the notices count from Save on, and outlast the page', asy
   expect(checked).toEqual(['task-completion-notifications-checkbox']);
 });
 
+test('the dashboard hears of the end of a run that a reload cuts off', async () => {
+  await run.setSwitches({ turns: [{ steps: [say('Digging.'), { until: 'stop' }] }] });
+  const { id } = await run.askSite('/edge/remote-prompt', { prompt: 'Dig wells' });
+  await expect.poll(() => heard(id)).toEqual(['running', 'Digging.']);
+  // The edge has heard of this run, so it won't hand it to the next page: there is nothing to wait for.
+  const { identifier } = await run.page.evaluateOnNewDocument(`{
+    const wait = setTimeout;
+    globalThis.setTimeout = (step, delay, ...given) => wait(step, delay === 12000 ? 0 : delay, ...given);
+  }`);
+  await run.reload();
+  await run.page.removeScriptToEvaluateOnNewDocument(identifier);
+  await expect
+    .poll(() => heard(id))
+    .toEqual(['running', 'Digging.', '\n\nQuorvex closed or reloaded before this run finished.', 'error']);
+});
+
 test('a dashboard prompt leaves a user who is writing alone, and reports its end when the application closes', async () => {
   await run.setSwitches({ turns: [{ steps: [say('On my way.'), { until: 'stop' }] }] });
   await run.page.evaluate('app.settings.leave()');
@@ -87,11 +109,7 @@ test('a dashboard prompt leaves a user who is writing alone, and reports its end
   expect(await run.page.$eval('#input-message', (input) => (input as HTMLTextAreaElement).value)).toBe(
     'half a sentence',
   );
-  const texts = async () => {
-    const { events } = await run.askSite(`/edge/remote-prompt/${id}/events`);
-    return Array.isArray(events) ? events.map(({ text }) => text) : [];
-  };
-  await expect.poll(texts).toEqual(['running', 'On my way.']);
+  await expect.poll(() => heard(id)).toEqual(['running', 'On my way.']);
   await run.quit();
-  expect(await texts()).toEqual(['running', 'On my way.', 'stopped']);
+  expect(await heard(id)).toEqual(['running', 'On my way.', 'stopped']);
 });

@@ -241,6 +241,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.loadPromptStash();
     createEarlyChat();
     this.scheduleActiveChatRestore();
+    this.remotePrompts.endCutOffRuns();
     this.skillsManager.start();
     this.wsManager.connect();
 

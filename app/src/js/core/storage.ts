@@ -18,6 +18,7 @@ export const KEYS = Object.freeze({
   chats: 'quorvex_chats',
   promptStash: 'quorvex_prompt_stash',
   unsavedPrompts: 'quorvex_unsaved_prompts',
+  dashboardRuns: 'quorvex_dashboard_runs',
 
   // model and provider selection
   modelProvider: 'quorvex_model_provider',

@@ -25,14 +25,19 @@ beforeEach(() => {
     if (!isBehind) hub.store.setActiveChat(chat.id);
     return chat;
   };
-  hub.remotePrompts = new RemotePromptRunner(hub, {
+  localStorage.clear();
+  hub.remotePrompts = createRunner();
+});
+
+function createRunner(): RemotePromptRunner {
+  return new RemotePromptRunner(kit.hub, {
     isKeyValid: () => isKeyValid,
     async fetchImpl(_url, { body }) {
       batches.push(JSON.parse(String(body)).events.map(({ text }: RunEvent) => text));
       return new Response(null, { status: statuses.shift() ?? 200 });
     },
   });
-});
+}
 
 afterEach(() => {
   vi.useRealTimers();
@@ -86,6 +91,35 @@ test('the dashboard hears of the end of a run that the application’s own end c
   say('half');
   await kit.hub.remotePrompts.endRuns();
   expect(batches.flat()).toEqual(['running', 'half', 'stopped']);
+});
+
+const CUT_OFF = '\n\nQuorvex closed or reloaded before this run finished.';
+
+test.each([
+  ['has begun', () => {}, ['running'], [CUT_OFF, 'error']],
+  ['is over', () => kit.receive('done'), ['running', 'done'], []],
+  // The post of its end is still tried again when the page goes.
+  ['is over unheard', () => statuses.push(503) && kit.receive('done'), ['running', 'done'], ['done']],
+] as const)('after a reload the dashboard hears the end of a run that %s', async (_, goOn, before, after) => {
+  handIn();
+  goOn();
+  expect(await heardAfter(0)).toEqual(before);
+  vi.clearAllTimers();
+  batches = [];
+  createRunner().endCutOffRuns();
+  expect(await heardAfter(12_000)).toEqual(after);
+  createRunner().endCutOffRuns();
+  expect(await heardAfter(12_000)).toEqual(after);
+});
+
+test('a prompt that the edge hands to the next page too runs there, and isn’t given up', async () => {
+  handIn();
+  await heardAfter(0);
+  vi.clearAllTimers();
+  const next = createRunner();
+  next.endCutOffRuns();
+  next.handle({ id: 'run-1', prompt: 'gems' });
+  expect(await heardAfter(12_000)).toEqual(['running', 'running']);
 });
 
 test.each([

@@ -16,12 +16,18 @@ import { isKeyRefused, resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-v
 import { typing } from '../../ui/typing.ts';
 import { readReply } from '../receiving/payload.ts';
 import { withoutKeys } from '../telemetry/without-keys.ts';
+import { type OpenRun, OpenRuns } from './open-runs.ts';
 import { RunEvents, type RunStatus, type Timer, type Transport } from './run-events.ts';
 
 const PROMPT_ID = /^[\w-]{1,100}$/;
 const MAX_SEEN_IDS = 50;
-/** A run outlasts an error or a stop by this long: an automatic retry that begins meanwhile continues it. */
+/**
+ * A run outlasts an error, a stop or its page by this long: an automatic retry that begins meanwhile continues it, and so
+ * does the edge when it hands the prompt to the next page.
+ */
 const END_GRACE_MS = 12_000;
+/** Its texts before are unknown, so it always begins a paragraph. */
+const CUT_OFF = '\n\nQuorvex closed or reloaded before this run finished.';
 
 interface Surroundings extends Transport {
   isKeyValid(key: string): boolean;
@@ -36,6 +42,7 @@ const PLATFORM: Surroundings = {
 
 /** A run that has begun and not yet ended. */
 interface Job {
+  id: string;
   chatId: string;
   events: RunEvents;
   pendingEnd: { status: RunStatus; endTimer: Timer } | null;
@@ -54,6 +61,7 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
   private readonly jobs: ChatMap<Job>;
   /** The edge may deliver a prompt twice. Oldest first. */
   private seenIds: string[] = [];
+  private readonly openRuns = new OpenRuns();
 
   constructor(
     private readonly hub: Hub,
@@ -70,16 +78,16 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     const id = PROMPT_ID.exec(readText(frame.id))?.[0] ?? '';
     if (this.seenIds.includes(id)) return;
     if (id) this.seenIds = [...this.seenIds, id].slice(-MAX_SEEN_IDS);
+    this.openRuns.forget(id);
     console.log('[REMOTE_PROMPT] Received', id || '(no id)');
 
     const prompt = readTrimmedText(frame.prompt);
     const apiKey = hub.getEffectiveApiKey().trim();
-    const edgeUrl = resolveEdgeUrlForApiKey(apiKey, hub.config.edgeUrl);
-    const events = new RunEvents({ id, apiKey, edgeUrl }, this.surroundings);
+    const events = this.eventsOf(id, apiKey);
     const refusal = this.findRefusal(prompt, apiKey);
     const chat = refusal ? null : this.pickChat();
     if (chat) {
-      this.run(chat, prompt, this.resolveModel(frame.model), events);
+      this.run(id, chat, prompt, this.resolveModel(frame.model), events);
       return;
     }
     const reason = refusal ?? 'Open a project in Quorvex first.';
@@ -91,6 +99,25 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     const jobs = [...this.jobs].map(([, job]) => job);
     for (const job of jobs) this.finish(job, job.pendingEnd?.status ?? 'stopped');
     await Promise.all(jobs.map(({ events }) => events.whenDelivered()));
+  }
+
+  endCutOffRuns(): void {
+    for (const run of this.openRuns.all) {
+      this.surroundings.setTimer(() => {
+        if (!this.seenIds.includes(run.id)) this.endCutOff(run);
+      }, END_GRACE_MS);
+    }
+  }
+
+  private endCutOff({ id, chatId, end }: OpenRun): void {
+    const events = this.eventsOf(id, accountKeyOfChat(this.hub, chatId).trim());
+    if (!end) events.report({ kind: 'text', text: CUT_OFF });
+    this.reportEnd({ id, chatId, events }, end ?? 'error');
+  }
+
+  private eventsOf(id: string, apiKey: string): RunEvents {
+    const edgeUrl = resolveEdgeUrlForApiKey(apiKey, this.hub.config.edgeUrl);
+    return new RunEvents({ id, apiKey, edgeUrl }, this.surroundings);
   }
 
   private findRefusal(prompt: string, apiKey: string): string | null {
@@ -138,14 +165,16 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     return executionModel && executionProvider ? { executionProvider, executionModel } : {};
   }
 
-  private run(chat: Chat, prompt: string, choice: SendOptions, events: RunEvents): void {
+  private run(id: string, chat: Chat, prompt: string, choice: SendOptions, events: RunEvents): void {
     const earlier = this.jobs.get(chat.id);
     if (earlier) this.finish(earlier, 'stopped');
     if (!this.send(chat, prompt, choice)) {
       turnDown(events, "Quorvex couldn't start this run.", 'error');
       return;
     }
-    this.jobs.set(chat.id, { chatId: chat.id, events, pendingEnd: null, sawOutput: false, errorSeen: false });
+    const chatId = chat.id;
+    this.jobs.set(chatId, { id, chatId, events, pendingEnd: null, sawOutput: false, errorSeen: false });
+    this.openRuns.note({ id, chatId, end: null });
     events.report({ kind: 'status', text: 'running' });
   }
 
@@ -229,6 +258,12 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
   private finish(job: Job, status: RunStatus): void {
     this.cancelEnd(job);
     this.jobs.delete(job.chatId);
-    job.events.report({ kind: 'status', text: status });
+    this.reportEnd(job, status);
+  }
+
+  private reportEnd({ id, chatId, events }: Pick<Job, 'id' | 'chatId' | 'events'>, end: RunStatus): void {
+    this.openRuns.note({ id, chatId, end });
+    events.report({ kind: 'status', text: end });
+    void events.whenDelivered().then(() => this.openRuns.forget(id));
   }
 }

@@ -6,7 +6,13 @@ const FLUSH_DELAY_MS = 700;
 const MAX_POST_ATTEMPTS = 4;
 const RETRY_DELAY_MS = 2000;
 
-export type RunStatus = 'running' | 'done' | 'stopped' | 'error' | 'ignored';
+const RUN_STATUSES = ['running', 'done', 'stopped', 'error', 'ignored'] as const;
+export type RunStatus = (typeof RUN_STATUSES)[number];
+
+export function readRunStatus(value: unknown): RunStatus | null {
+  return RUN_STATUSES.find((status) => status === value) ?? null;
+}
+
 export type RunEvent = { kind: 'status'; text: RunStatus } | { kind: 'text'; text: string };
 
 export type Timer = ReturnType<typeof setTimeout>;

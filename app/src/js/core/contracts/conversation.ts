@@ -287,6 +287,8 @@ export interface RemotePrompt {
 
 export interface RemotePromptRunnerApi {
   handle(frame: RemotePrompt): void;
+  /** For a start: the dashboard hears of the runs that ended with the page before. */
+  endCutOffRuns(): void;
   /** The application closes, and all turns end with it. Resolves once the dashboard has heard. */
   endRuns(): Promise<void>;
 }
