@@ -241,7 +241,7 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.loadPromptStash();
     createEarlyChat();
     this.scheduleActiveChatRestore();
-    this.remotePrompts.endCutOffRuns();
+    this.remotePrompts.takeOver();
     this.skillsManager.start();
     this.wsManager.connect();
 
