@@ -222,6 +222,7 @@ function createAnswers(hub: TestHub): Answers {
       handleSteerRejected: unanswered,
       getLastSentOp: unanswered,
       isPreparingPrompt: () => false,
+      keepPrompt: unanswered,
       keepEditedPrompt: unanswered,
       takeBackUnsaved: () => [],
       wasNewInCrash: () => false,

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestChat } from '../../testing/test-hub.ts';
 import { createTurnKit, type TurnKit } from '../../testing/turn-kit.ts';
+import { MessageSender } from '../sending/message-sender.ts';
 import { RemotePromptRunner } from './remote-prompt.ts';
 import type { RunEvent } from './run-events.ts';
 
@@ -134,6 +135,12 @@ test.each([
   createRunner().takeOver();
   expect(await heardAfter(12_000)).toEqual(heard);
   expect(kit.hub.frames).toHaveLength(turns);
+});
+
+test('a crash before the next save leaves the prompt in its chat’s composer', () => {
+  kit.hub.projectManager.syncManager.whenSaved = () => new Promise(() => {});
+  handIn();
+  expect(new MessageSender(kit.hub).takeBackUnsaved(createTestChat({ id: 'a' }))).toEqual(['gems']);
 });
 
 test('a page that was about to go and stays runs what has come meanwhile', async () => {

@@ -208,6 +208,7 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
   }
 
   private send(chat: Chat, prompt: string, choice: SendOptions): boolean {
+    const noteDispatch = this.hub.messageSender.keepPrompt(chat, prompt);
     try {
       return this.hub.messageSender.sendContentToChat(prompt, chat, false, [], {
         ...choice,
@@ -217,6 +218,8 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     } catch (error) {
       console.error('[REMOTE_PROMPT] Send failed:', error);
       return false;
+    } finally {
+      noteDispatch();
     }
   }
 

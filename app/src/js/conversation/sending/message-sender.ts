@@ -70,6 +70,10 @@ export class MessageSender implements MessageSenderApi {
     this.composer.unsaved.keepNewChat(chat);
   }
 
+  keepPrompt(chat: Chat, text: string): () => void {
+    return this.composer.unsaved.keep(chat, text);
+  }
+
   keepEditedPrompt(chat: Chat, text: string): () => void {
     return this.composer.unsaved.keep(chat, text, true);
   }

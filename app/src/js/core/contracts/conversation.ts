@@ -98,6 +98,8 @@ export interface MessageSenderApi {
   isPreparingPrompt(chatId: string): boolean;
   /** Notes a chat that has just been made, until it is stored. */
   keepNewChat(chat: Chat): void;
+  /** Notes a prompt that the composer hasn't sent. Call the answer once it stands in the timeline. */
+  keepPrompt(chat: Chat, text: string): () => void;
   /** Notes what an edit's Save is about to send. Call the answer once it has been sent. */
   keepEditedPrompt(chat: Chat, text: string): () => void;
   /** The chat was new when a crash came: its file may never have been written. */
