@@ -33,6 +33,8 @@ beforeEach(async () => {
   addMessage(200);
   scrollChatMessagesToEndNow();
   await nextFrame();
+  // The way up of the test before may last a little longer.
+  await expect.poll(isChatScrollPinnedToBottom).toBe(true);
 });
 
 afterEach(() => {
@@ -134,10 +136,16 @@ test('who has just scrolled up stays there when something changes above the end'
   expect(distance()).toBe(540);
 });
 
-test('who turns the wheel up gets away from the end, however fast a turn adds to it', async () => {
-  // All frames belong to one turn of the wheel, however long a busy machine needs for them.
+test.each([
+  ['turns the wheel up', () => scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }))],
+  [
+    'presses a key',
+    () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowUp', bubbles: true })),
+  ],
+])('who %s gets away from the end, however fast a turn adds to it', async (_, goUp) => {
+  // All frames belong to one way up, however long a busy machine needs for them.
   const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
-  scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: -200 }));
+  goUp();
   const start = scroller.scrollTop;
   // The browser scrolls in steps, of which none leaves the end by itself.
   for (let step = 1; step <= 4; step += 1) {

@@ -3,11 +3,13 @@
  * measured when the user scrolls and never when content arrives, so new content can't unpin a chat.
  */
 import { findById } from './dom.ts';
+import { isTextField } from './typing.ts';
 
 /** Scrolled this near to its end, the chat still counts as being there. */
 const SCROLL_PIN_THRESHOLD_PX = 120;
-/** For so long after its last notch the browser may still be carrying out a turn of the wheel. */
-const WHEEL_MS = 300;
+/** For so long after the last notch of the wheel, or press of a key, the browser may still be on its way. */
+const SCROLLING_MS = 300;
+const KEYS_UP: ReadonlySet<string> = new Set(['ArrowUp', 'PageUp', 'Home']);
 
 let trackedScroller: HTMLElement | null = null;
 let distanceFromEnd = 0;
@@ -60,10 +62,20 @@ function track(scroller: HTMLElement): void {
     holdsEnd = false;
   };
   scroller.addEventListener('click', letGo, { capture: true, passive: true });
-  const leave = ({ deltaY }: WheelEvent) => {
-    if (deltaY < 0) leavesUntil = performance.now() + WHEEL_MS;
+  const leaveByWheel = ({ deltaY }: WheelEvent) => {
+    if (deltaY < 0) leave();
   };
-  scroller.addEventListener('wheel', leave, { passive: true });
+  scroller.addEventListener('wheel', leaveByWheel, { passive: true });
+  // After a click in the chat its keys go to the page, and scroll the chat all the same.
+  document.addEventListener('keydown', leaveByKey);
+}
+
+function leave(): void {
+  leavesUntil = performance.now() + SCROLLING_MS;
+}
+
+function leaveByKey({ key, target, defaultPrevented }: KeyboardEvent): void {
+  if (KEYS_UP.has(key) && !defaultPrevented && !isTextField(target)) leave();
 }
 
 /** The event of our own write comes a frame later, when more content may have landed: not the user's doing. */
