@@ -736,6 +736,21 @@ test('changes of projects that the list couldn’t take hold after a restart', a
   expect(again.projects).toHaveLength(2);
 });
 
+test('a project that is made while a save runs outlives a crash right after that save', async () => {
+  const page = await store('chat-1');
+  (await page.chat('chat-1')).title = 'Newer';
+  const finish = await holdSave(page);
+  page.projects.push({ id: 'p', name: 'P', expanded: true, createdAt: 1, workingDir: '/p', chats: [] });
+  page.manager.noteNewProjects();
+  await finish();
+  await page.end();
+  expect(await read(MANIFEST)).not.toContain('"P"');
+  const again = await openPage();
+  expect(again.projects).toMatchObject([{ id: 'default' }, { name: 'P', workingDir: '/p' }]);
+  expect(await again.save()).toBe(true);
+  await expect(read(NOTE)).rejects.toThrow('ENOENT');
+});
+
 test('a hand-over leaves a damaged manifest in its place, and its chat is listed all the same', async () => {
   await store('chat-1');
   await writeFile(inData(MANIFEST), '{"version":2,"proj');

@@ -165,6 +165,30 @@ test.each([
   expect(await run.page.evaluate('app.activeChat.timeline')).toEqual([]);
 });
 
+test('a project that was just made outlives a kill that comes before the next save, with its chat', async () => {
+  await run.page.evaluate('app.projectManager.syncManager.flushLocalSave()');
+  // No save comes by itself any more.
+  await run.page.evaluate(`{
+    const { saves } = app.projectManager.syncManager;
+    clearTimeout(saves.localSaveTimer);
+    saves.localSaveTimer = -1;
+  }`);
+  await run.click('#btn-new-project');
+  await run.page.waitForSelector('.project-name-input');
+  await run.page.keyboard.press('Enter');
+  const projectId = String(await run.page.evaluate('app.activeProjectId'));
+  await run.newChat();
+  const chatId = await openChatId();
+  await vi.waitFor(async () => {
+    expect(await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8')).toContain(chatId);
+    expect(await stored('unlisted.json')).toContain(projectId);
+  });
+  expect(await stored('manifest.json')).not.toContain(projectId);
+  await endAndStart(killEverything);
+  await run.page.waitForFunction(`app.activeChat?.id === '${chatId}'`);
+  expect(await run.page.evaluate('app.activeProjectId')).toBe(projectId);
+});
+
 test('names, deletions and prompts of projects outlive a kill that comes while the helper hangs', async () => {
   const { page } = run;
   const chatIds: string[] = [];

@@ -72,6 +72,15 @@ export class DurableStore {
     this.known = { ...this.known, chats };
   }
 
+  private hasListed(projects: readonly Project[]): boolean {
+    return projects.every(({ id }) => this.known.projectIds.has(id));
+  }
+
+  /** Without its project, which nothing but the list names, a chat would come back under another one. */
+  noteNewProjects(projects: readonly Project[]): void {
+    if (!this.hasListed(projects)) void this.noteUnlisted(projects);
+  }
+
   private noteUnlisted(projects: readonly Project[] | null): Promise<void> {
     const targets = [...this.known.chats.values()].map(({ target }) => target);
     // A chat that is only named here would stand in the way of the whole one in the earlier version's tree.
@@ -155,6 +164,8 @@ export class DurableStore {
     const { treeIsKnown } = this;
     const projects = getProjects();
     this.expectFiles(projects);
+    // The next page takes the note for newer than the manifest, so it mustn't be older.
+    this.noteNewProjects(projects);
     // A helper that hangs is often ended together with everything else.
     const noting = setInterval(() => {
       if (!this.hasHandedOver) void this.noteUnlisted(getProjects());
@@ -178,7 +189,9 @@ export class DurableStore {
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
     if (!this.hasHandedOver) {
-      await this.noteUnlisted(manifest === null ? getProjects() : null);
+      const current = getProjects();
+      // A project may have been made since the save began.
+      await this.noteUnlisted(manifest === null || !this.hasListed(current) ? current : null);
       if (manifest !== null && isNewManifest) await this.writeTwin(manifest);
     }
     if (result.committed) await this.cleanUp();

@@ -9,7 +9,7 @@ import type {
 import { delay } from '../../core/delay.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
-import type { Chat } from '../../core/records.ts';
+import type { Chat, Project } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { createHelperStorageAdapter } from '../../link/helper-storage-adapter.ts';
 import { bringKeyIntoForce, showWorkingFolder } from '../projects/active-project.ts';
@@ -253,8 +253,18 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const { hub } = this;
     hub.statusManager.markStepsAsCutOff();
     if (!this.saves.isPending) return;
-    const projects = this.treeIsInStore ? hub.projects : [...hub._projects, ...hub.projects];
-    this.durable?.handOver(projects, new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]));
+    const dirtyChatIds = new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]);
+    this.durable?.handOver(this.allProjects, dirtyChatIds);
+  }
+
+  noteNewProjects(): void {
+    this.durable?.noteNewProjects(this.allProjects);
+  }
+
+  /** With those that start-up has yet to put into the page's store. */
+  private get allProjects(): readonly Project[] {
+    const { projects, _projects } = this.hub;
+    return this.treeIsInStore ? projects : [..._projects, ...projects];
   }
 
   /** Nobody but this page tells the dashboard what becomes of its prompts. */
