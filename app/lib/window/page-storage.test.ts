@@ -18,3 +18,12 @@ test('what the page changes and deletes outlasts the host, readable by the owner
   });
   expect(statSync(path).mode & 0o777).toBe(0o600);
 });
+
+test('a change that is written together with later ones counts as kept once it is on disk', async () => {
+  const path = join(newFolder(), 'copy.json');
+  const storage = createPageStorage(path);
+  const first = storage.change(1, { a: '1' });
+  void storage.change(2, { b: '2' });
+  await first;
+  expect((await createPageStorage(path).read()).entries).toEqual({ a: '1', b: '2' });
+});

@@ -24,6 +24,7 @@ export function createPageStorage(path: string) {
   const file = new KeptFile(path);
   let loaded: StorageCopy | undefined;
   let waitingChanges = 0;
+  let lastChange: Promise<Result> = Promise.resolve({ success: true });
 
   const open = async () => {
     loaded ??= await load(file);
@@ -34,33 +35,40 @@ export function createPageStorage(path: string) {
     entries: Object.fromEntries(entries),
   });
 
+  const keep = async (changedAt: unknown, changes: unknown): Promise<Result> => {
+    waitingChanges += 1;
+    try {
+      const isWritten = await onFile(path, async () => {
+        waitingChanges -= 1;
+        const copy = await open();
+        if (copy.changedAt === 0) copy.foundedAt = Number(changedAt) || 0;
+        copy.changedAt = Number(changedAt) || 0;
+        for (const [key, value] of Object.entries(asRecord(changes))) {
+          if (typeof value === 'string') copy.entries.set(key, value);
+          else copy.entries.delete(key);
+        }
+        // The last of several that wait writes for all.
+        if (waitingChanges > 0) return false;
+        await file.write(JSON.stringify(asPlain(copy)));
+        return true;
+      });
+      return isWritten ? { success: true } : await lastChange;
+    } catch (error) {
+      console.error('[PAGE-STORAGE] Failed to keep a change:', errorMessage(error));
+      return { success: false, error: errorMessage(error) };
+    }
+  };
+
   return {
     /** Rejects when the copy can't be read now; the page then works on its own set alone. */
     read(): Promise<PageStorage> {
       return onFile(path, async () => asPlain(await open()));
     },
 
-    /** A null deletes the entry. */
-    async change(changedAt: unknown, changes: unknown): Promise<Result> {
-      waitingChanges += 1;
-      try {
-        await onFile(path, async () => {
-          waitingChanges -= 1;
-          const copy = await open();
-          if (copy.changedAt === 0) copy.foundedAt = Number(changedAt) || 0;
-          copy.changedAt = Number(changedAt) || 0;
-          for (const [key, value] of Object.entries(asRecord(changes))) {
-            if (typeof value === 'string') copy.entries.set(key, value);
-            else copy.entries.delete(key);
-          }
-          // The last of several that wait writes for all.
-          if (waitingChanges === 0) await file.write(JSON.stringify(asPlain(copy)));
-        });
-        return { success: true };
-      } catch (error) {
-        console.error('[PAGE-STORAGE] Failed to keep a change:', errorMessage(error));
-        return { success: false, error: errorMessage(error) };
-      }
+    /** A null deletes the entry. Resolves once the change is on disk. */
+    change(changedAt: unknown, changes: unknown): Promise<Result> {
+      lastChange = keep(changedAt, changes);
+      return lastChange;
     },
   };
 }

@@ -22,6 +22,8 @@ export function writeDraft(hub: Hub, chatId: string, { text, images }: ComposerD
   if (images.length > 0) hub.composerImageStash.set(chatId, images);
   else hub.composerImageStash.delete(chatId);
   hub.stashPromptDraft(chatId, text);
+  // Unlike what is being typed, the text may come from a record that is saved without it in a moment.
+  if (hub.promptStashDirtyFlag) hub.savePromptStash();
   const input = findInput(hub, chatId);
   if (!input) return;
   input.value = text;

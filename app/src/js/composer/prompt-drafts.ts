@@ -79,8 +79,7 @@ function takeBackPrompts(hub: Hub, chat: Chat): void {
   hub.promptStash.set(id, joinPrompts(...prompts, isLeftover ? '' : draft));
   hub.savePromptStash();
   chat.promptsReturnedAt = Date.now();
-  if (queued.length === 0) return;
-  delete chat.unsentPrompts;
+  if (queued.length > 0) delete chat.unsentPrompts;
   hub.projectManager.markChatDirty(id);
   hub.saveProjects();
 }

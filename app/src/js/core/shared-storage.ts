@@ -2,6 +2,7 @@
  * The page of the app origin and the shipped one, which stands in for it without a network, have a local storage each. The
  * host keeps a copy for both: a start takes over what the other page has changed, and every change is handed over.
  */
+import { atMost } from './at-most.ts';
 import type { PageStorage } from './bridge.ts';
 import { shellBridge } from './platform.ts';
 import { followStorage, getRaw, KEYS, set } from './storage.ts';
@@ -12,7 +13,19 @@ const CHANGED_AT_KEY = 'quorvex_storage_changed_at';
 /** Earlier versions kept account keys in them. All three are moved to their place for good at the first start. */
 const UNSHARED_KEYS: readonly string[] = [CHANGED_AT_KEY, KEYS.apiKey, KEYS.projects, KEYS.chats];
 
+/** The host writes at once. When its disk hangs, nothing else should wait for ever. */
+const KEPT_PATIENCE_MS = 5000;
+
 type Entries = PageStorage['entries'];
+
+let lastHandOver: Promise<unknown> = Promise.resolve();
+
+/** Resolves once a crash can't undo what the page has put into its storage so far. */
+export async function whenStorageIsKept(): Promise<void> {
+  // The changes of this moment are handed over first.
+  await Promise.resolve();
+  await atMost(lastHandOver, KEPT_PATIENCE_MS);
+}
 
 /** A list of servers from an older build may hold credentials in the clear, until it is saved again. */
 function isShared(key: string, value: string): boolean {
@@ -68,7 +81,7 @@ export async function openSharedStorage(): Promise<void> {
       changedAt = Math.max(Date.now(), changedAt + 1);
       set(CHANGED_AT_KEY, String(changedAt));
       // What the host can't take now, it gets at the next start: this page's set is the newer one then.
-      changePageStorage(changedAt, changes).catch((error: unknown) =>
+      lastHandOver = changePageStorage(changedAt, changes).catch((error: unknown) =>
         console.warn('[STORAGE] The host could not keep a change:', error),
       );
     };

@@ -1,5 +1,6 @@
 /** Writes what changed since the last save: the chats' files first, then the manifest that refers to them. */
 import type { Chat, Project } from '../../core/records.ts';
+import { whenStorageIsKept } from '../../core/shared-storage.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { encodeJson } from './json-writer.ts';
 import type { IsRemoved, KnownChat, KnownStore } from './known-store.ts';
@@ -90,6 +91,8 @@ export async function writeStorageSnapshot(
       );
       lastFlushLargestChatChars = Math.max(lastFlushLargestChatChars, length);
       if (chatHash !== before.hash) {
+        // A prompt that has gone from the record back to the composer stands in the page's storage alone.
+        await whenStorageIsKept();
         const result = await client.commitWithRecovery(target, chatJson);
         if (!result.success) throw new Error(result.error);
       }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { KEYS } from '../../core/storage.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
 import { el } from '../../ui/dom.ts';
 
@@ -51,6 +52,8 @@ test('without an answer the prompt is back in the composer, before what was type
   input().value = 'more';
   tellWhetherKnown(false);
   await vi.waitFor(() => expect(input().value).toBe('one\n\nmore'));
+  // The chat's next save has them no more.
+  expect(localStorage.getItem(KEYS.promptStash)).toContain('one');
   expect([turns(), hub.isChatProcessing('a'), a.title]).toEqual([[], false, 'New Chat']);
   expect(a.timeline?.map(({ type }) => type)).toEqual(['error']);
   expect(list.textContent).toContain('Choose Quorvex Credits or My subscription');

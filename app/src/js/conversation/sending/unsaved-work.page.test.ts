@@ -40,6 +40,8 @@ test.each<[string, Partial<Chat>, string, string]>([
   const prompts = new UnsavedWork(hub);
   hub.messageSender.takeBackUnsaved = (chat) => prompts.takeBack(chat);
   expect(hub.getRestorablePromptDraft('a')).toBe(shown);
+  // The chat notes that they are back, or the next start could take them for its last prompt, and drop them.
+  expect(hub.calls).toContain('projectManager.markChatDirty');
   // Once sent with other words, they must not come back by themselves.
   expect(noted()).toMatchObject([{ chatId: 'a', text: '' }]);
   expect(hub.getRestorablePromptDraft('a')).toBe(shown);
