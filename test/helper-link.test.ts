@@ -29,6 +29,7 @@ function createHub(port: number): Hub {
   };
   const skillsManager: Partial<Hub['skillsManager']> = { async onHelperConnected() {} };
   const settings: Partial<Hub['settings']> = { onHelperConnected() {} };
+  const messageRenderer: Partial<Hub['messageRenderer']> = { onHelperConnected() {} };
   const planModeManager: Partial<Hub['planModeManager']> = { handleReconnect() {} };
   const members = {
     store,
@@ -36,6 +37,7 @@ function createHub(port: number): Hub {
     planModeManager,
     skillsManager,
     settings,
+    messageRenderer,
     projectManager: createTestHub().projectManager,
     wsUrl: `ws://localhost:${port}/ws`,
     processingStartedAt: new Map(),
