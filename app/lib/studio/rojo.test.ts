@@ -140,6 +140,15 @@ describe.skipIf(process.platform === 'win32')('a Rojo server', () => {
     }
   });
 
+  test('that is stopped during its start has not started, however long it takes to end', async () => {
+    serve('trap "sleep 0.2; echo started; sleep 0.2; exit 0" TERM; echo >&2; while :; do sleep 0.05; done');
+    const start = startRojo(projectDir);
+    await vi.waitFor(() => expect(send).toHaveBeenCalledWith('rojo-log', expect.anything()));
+    await stopRojo();
+    expect(await start).toMatchObject({ success: false });
+    await vi.waitFor(() => expect(stopEvents()).toHaveLength(1));
+  });
+
   test('that is stopped while it is being prepared never runs', async () => {
     serve('touch started-anyway; exec sleep 30');
     const start = startRojo(projectDir);

@@ -86,7 +86,9 @@ export async function startRojo(projectDir: unknown): Promise<RojoStartResult> {
   rojoServer = server;
   try {
     const program = await prepareStart(projectDir);
-    const failure = typeof program === 'string' ? await launch(server, program) : program;
+    const problem = typeof program === 'string' ? await launch(server, program) : program;
+    // One that is told to end may take its time, and still report its start.
+    const failure = server.stopped ? STOPPED : problem;
     return failure ? { success: false, ...failure } : { success: true, running: true, projectDir };
   } catch (error) {
     console.error('Failed to start Rojo:', error);
@@ -135,9 +137,9 @@ function launchOptions(projectDir: string): { cwd: string; env: NodeJS.ProcessEn
   return { cwd: projectDir, env: { ...process.env, PATH: [process.env.PATH, ...places].join(delimiter) } };
 }
 
-/** Resolves once the server has started, or to the reason why it has not. */
+/** Resolves once the server has started or was stopped, or to the reason why it has not started. */
 function launch(server: RojoServer, program: string): Promise<StartFailure | undefined> {
-  if (server.stopped) return Promise.resolve(STOPPED);
+  if (server.stopped) return Promise.resolve(undefined);
   console.log('Starting Rojo server in:', server.projectDir);
   const child = spawn(program, ['serve'], {
     ...launchOptions(server.projectDir),
@@ -153,7 +155,7 @@ function launch(server: RojoServer, program: string): Promise<StartFailure | und
       clearTimeout(watch);
       server.process = undefined;
       forget(server);
-      resolve(server.stopped ? STOPPED : explainFailure(server.errorText));
+      resolve(explainFailure(server.errorText));
     };
     child.stdout.setEncoding('utf8').on('data', (message: string) => {
       console.log('[Rojo]', message.trim());
