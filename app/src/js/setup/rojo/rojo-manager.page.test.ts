@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import dialogs from '../../../markup/setup/rojo.html?raw';
+import type { ShellBridge } from '../../core/bridge.ts';
 import { asSafeMarkup } from '../../core/markup.ts';
 import { mountComposer } from '../../testing/composer-kit.ts';
 import { createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { byId, fromMarkup } from '../../ui/dom.ts';
+import { wireIpc } from '../../wiring/wire-ipc.ts';
 import { RojoManager } from './rojo-manager.ts';
 
 const [startRojo, stopRojo] = [vi.fn(), vi.fn()];
@@ -88,6 +90,26 @@ test('a start that is refused shows which folder is served', async () => {
   startRojo.mockResolvedValue({ success: false, error: 'Rojo is already running', running: true });
   await rojo.toggle();
   expect([byId('btn-rojo-folder').textContent, error()]).toEqual(['race', 'Rojo is already running']);
+});
+
+test('a server whose end is told late leaves the next one shown as running', async () => {
+  const onRojoStopped = vi.fn<ShellBridge['onRojoStopped']>();
+  let running = true;
+  const getRojoStatus = async () => ({ running, projectDir: running ? '/games/obby' : null });
+  vi.stubGlobal('shellBridge', { startRojo, getRojoStatus, onRojoStopped });
+  hub.rojoManager = rojo;
+  wireIpc(hub);
+  startRojo.mockResolvedValue({ success: true, running: true });
+  await rojo.toggle();
+  const tellEnd = async () => {
+    onRojoStopped.mock.lastCall?.[0]({ code: null });
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+  await tellEnd();
+  expect([row(), byId('btn-rojo-folder').textContent]).toEqual(['Stop file sync', 'obby']);
+  running = false;
+  await tellEnd();
+  expect(row()).toBe('Start file sync');
 });
 
 test('the log keeps its newest thousand entries until it is cleared', () => {

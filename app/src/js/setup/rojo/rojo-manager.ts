@@ -52,7 +52,8 @@ export class RojoManager implements RojoManagerApi {
   async checkStatus(): Promise<void> {
     try {
       const status = await shellBridge()?.getRojoStatus?.();
-      if (!status) return;
+      // The answer to a start says more, and comes after this one.
+      if (!status || this.starting) return;
       this.running = status.running;
       this.servedFolder = status.projectDir;
       this.updateButton();
