@@ -14,10 +14,7 @@ import { readTurnRequest, type TurnRequest } from './turn-request.ts';
 import { Workspace } from './workspace.ts';
 
 const SHELL_TIMEOUT_MS = 30_000;
-/** An application whose shell has asked for no file and given no answer by then has none. */
-const SHELL_SILENCE_MS = 8_000;
 const LATE_STOP_MS = 12_000;
-const SILENT_SHELL = "The application's shell does not answer.";
 
 /** Frames that only tell the helper something. */
 const ANNOUNCEMENTS = new Set([
@@ -46,7 +43,6 @@ export interface ConnectionContext {
 
 interface ShellRun {
   turn: Turn;
-  heard: () => void;
   settle: (response: Fields) => void;
 }
 
@@ -287,12 +283,9 @@ export class Connection {
   async #runShell(turn: Turn, command: string): Promise<ShellResult> {
     this.#runCount += 1;
     const requestId = `run-${this.#runCount}`;
-    const timers: NodeJS.Timeout[] = [];
-    const response = new Promise<Fields>((resolve, reject) => {
-      const giveUp = () => reject(new Error(SILENT_SHELL));
-      const silence = setTimeout(giveUp, SHELL_SILENCE_MS);
-      timers.push(silence, setTimeout(giveUp, SHELL_TIMEOUT_MS + SHELL_SILENCE_MS));
-      this.#runs.set(requestId, { turn, heard: () => clearTimeout(silence), settle: resolve });
+    // The application keeps the time itself, and the end of the connection ends the turn.
+    const response = new Promise<Fields>((settle) => {
+      this.#runs.set(requestId, { turn, settle });
     });
     this.send({
       type: 'quorvex_harness_request',
@@ -306,14 +299,12 @@ export class Connection {
       const { stdout, stderr, exit_code: exitCode } = await turn.whileRunning(response);
       return { stdout: asText(stdout), stderr: asText(stderr), exitCode: asNumber(exitCode, 1) };
     } finally {
-      timers.forEach(clearTimeout);
       this.#runs.delete(requestId);
     }
   }
 
   async #answerFileRequest(frame: Fields): Promise<void> {
     const run = this.#runs.get(asText(frame.request_id));
-    run?.heard();
     const answer = { type: 'quorvex_harness_fs_response', fs_request_id: asText(frame.fs_request_id) };
     try {
       if (!run) throw new Error('The command line is over.');
