@@ -10,7 +10,9 @@ export async function findCoveredStops(page: Page): Promise<string[]> {
   const covered: string[] = [];
   for (let stops = 0; stops < MOST_STOPS; stops += 1) {
     await page.keyboard.press('Tab');
-    const stop = await page.evaluate(lookAtFocus);
+    let stop = '';
+    do stop = await page.evaluate(lookAtFocus);
+    while (stop === 'drawn anew');
     if (stop === 'again') return covered;
     if (stop) covered.push(stop);
   }
@@ -39,6 +41,7 @@ async function lookAtFocus(): Promise<string> {
     if (frames > 1 && next.x === place.x && next.y === place.y) break;
     place = next;
   }
+  if (!activeElement.isConnected) return 'drawn anew';
   const [left, right] = [Math.max(place.left, 0), Math.min(place.right, innerWidth)];
   const [top, bottom] = [Math.max(place.top, 0), Math.min(place.bottom, innerHeight)];
   const hit = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
