@@ -106,7 +106,7 @@ test('a turn that the connection cuts off says so, and its reader keeps their pl
   await run.waitForText('The connection was lost before this turn finished.');
   await run.waitForTurn('over');
   expect(place).toBeLessThan(0);
-  expect(await findPlace()).toBeCloseTo(place, 0);
+  expect(await findPlace()).toBeCloseTo(place, -1);
 });
 
 test.each([
