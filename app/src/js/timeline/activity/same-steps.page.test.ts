@@ -282,35 +282,34 @@ test('a step that is reported after the end of its turn spins nowhere, and leave
   }
 });
 
-test('of many edits the newest are open, as when the chat is drawn again', () => {
+test('edits and boxes stay as they are while a turn works; drawn anew, the boxes and the newest edits are open', () => {
   page.startTurn(page.a);
-  for (const path of ['game.A', 'game.B', 'game.C', 'game.D']) play(['edit', path]);
-  const states = () => page.all('.inline-diff-toggle').map(({ ariaExpanded }) => ariaExpanded);
-  const live = states();
-  expect(live).toEqual(['false', 'true', 'true', 'true']);
-  page.show(page.b);
-  page.show(page.a);
-  expect(states()).toEqual(live);
-});
-
-test('what the user has opened or closed is so when the chat is opened again', () => {
-  page.startTurn(page.a);
+  const states = () =>
+    page.all('.search-group-header, .inline-diff-toggle').map(({ ariaExpanded }) => ariaExpanded === 'true');
   play(['hint', 'Searching', 'pads']);
   play(['hint', 'Reading L1-9', 'game.A']);
-  play(['hint', 'Running Python', '', 'cube()']);
-  play(['hint', 'Running Python', '', 'ball()']);
-  for (const path of ['game.A', 'game.B', 'game.C', 'game.D']) play(['edit', path]);
-  page.receive(page.a, 'playtest_script', { scriptId: 's1', runContext: 'server', code: 'print()' });
-  const toggles = '.search-group-header, .status-command, .inline-diff-toggle, .playtest-script-head';
-  const states = () => page.all(toggles).map((toggle) => `${toggle.className} ${toggle.ariaExpanded}`);
-  const isFirst = (toggle: HTMLElement, index: number, all: HTMLElement[]) =>
-    index === all.findIndex(({ className }) => className === toggle.className);
-  for (const toggle of page.all(toggles).filter(isFirst)) toggle.click();
-  const left = states();
-  expect(left.filter((state) => state.endsWith('true'))).toHaveLength(7);
+  page.all('.search-group-header')[0]?.click();
+  play(['hint', 'Reading L1-9', 'game.B']);
+  for (const path of ['game.A', 'game.B', 'game.C', 'game.D', 'game.E']) play(['edit', path]);
+  page.all('.inline-diff-toggle')[4]?.click();
+  expect(states()).toEqual([false, true, true, true, true, false]);
   page.show(page.b);
   page.show(page.a);
-  expect(states()).toEqual(left);
+  expect(states()).toEqual([true, false, false, true, true, true]);
+});
+
+test('the commands and playtests that the user has opened are open when the chat is opened again', () => {
+  page.startTurn(page.a);
+  play(['hint', 'Running Python', '', 'cube()']);
+  play(['hint', 'Running Python', '', 'ball()']);
+  page.receive(page.a, 'playtest_script', { scriptId: 's1', runContext: 'server', code: 'print()' });
+  const toggles = '.status-command, .playtest-script-head';
+  const states = () => page.all(toggles).map(({ ariaExpanded }) => ariaExpanded);
+  for (const toggle of page.all(toggles).slice(1)) toggle.click();
+  expect(states()).toEqual(['false', 'true', 'true']);
+  page.show(page.b);
+  page.show(page.a);
+  expect(states()).toEqual(['false', 'true', 'true']);
   expect(page.texts('.playtest-script.expanded .playtest-code')).toEqual(['print()']);
 });
 

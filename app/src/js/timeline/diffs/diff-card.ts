@@ -8,6 +8,9 @@ import { el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { highlightLua } from '../../ui/lua-highlighter.ts';
 
+/** An edit that comes without a name. */
+export const DEFAULT_SCRIPT_NAME = 'Script.lua';
+
 /** Colouring thousands of lines would hold the page. */
 const MAX_HIGHLIGHTED_DIFF_LINES = 300;
 const MAX_NAME_LENGTH = 45;
@@ -29,7 +32,7 @@ export interface DiffContent {
 export function readDiffContent(content: unknown): DiffContent | null {
   const diff = readRecord(content);
   if (!diff) return null;
-  const path = readText(diff.path) || readText(diff.fileName);
+  const path = readText(diff.path) || readText(diff.fileName) || DEFAULT_SCRIPT_NAME;
   return {
     path,
     scriptType: readText(diff.scriptType) || inferScriptTypeFromPath(path, readText(diff.fileName)),
@@ -74,21 +77,15 @@ export function getFirstChangeRange(lines: readonly DiffLine[]): ScriptRange | n
 
 export interface DiffCardOptions {
   expanded: boolean;
-  /** The user has opened or closed the card. */
-  onToggle: (isOpen: boolean) => void;
   openScript: (path: string, range: ScriptRange | null) => void;
 }
 
-export function createDiffCard(
-  diff: DiffContent,
-  { expanded, onToggle, openScript }: DiffCardOptions,
-): HTMLElement {
+export function createDiffCard(diff: DiffContent, { expanded, openScript }: DiffCardOptions): HTMLElement {
   const body = el('div', { class: 'inline-diff-body', tabIndex: 0 });
   const toggle = (button: Element) => {
     if (!body.hasChildNodes()) drawLines(body, diff.lines, isInViewBelow(button));
-    const isOpen = card.classList.contains('collapsed');
-    setOpen(card, isOpen);
-    onToggle(isOpen);
+    const isCollapsed = card.classList.toggle('collapsed');
+    button.setAttribute('aria-expanded', String(!isCollapsed));
   };
   if (expanded) drawLines(body, diff.lines, isAtAnEnd(diff.lines));
   const open = (event: Event) => {
@@ -109,8 +106,8 @@ export function createDiffCard(
       el(
         'div',
         { class: 'card-tools' },
+        createOpenButton(diff.path, open),
         createStats(diff.lines),
-        diff.path && createOpenButton(diff.path, open),
         createToggle(getDisplayName(diff), expanded, toggle),
       ),
     ),
@@ -119,24 +116,16 @@ export function createDiffCard(
   return card;
 }
 
-/** An open card has its lines already. */
-export function setOpen(card: Element, isOpen: boolean): void {
-  card.classList.toggle('collapsed', !isOpen);
-  card.querySelector('.inline-diff-toggle')?.setAttribute('aria-expanded', String(isOpen));
-}
-
 function getDisplayName({ path, isLocal }: DiffContent): string {
   return isLocal ? path.replaceAll('\\', '/') : truncateMiddle(path, MAX_NAME_LENGTH);
 }
 
 function createFileName(diff: DiffContent, open: (event: Event) => void): HTMLElement {
   const { path } = diff;
-  const name = getDisplayName(diff);
-  if (!path) return el('span', { class: 'inline-diff-filename' }, name);
   return el(
     'button',
     { class: 'inline-diff-filename clickable', type: 'button', title: path, on: { click: open } },
-    name,
+    getDisplayName(diff),
   );
 }
 
@@ -174,7 +163,7 @@ function createToggle(name: string, expanded: boolean, toggle: (button: Element)
       class: 'icon-btn inline-diff-toggle',
       type: 'button',
       title: 'Collapse/Expand',
-      attrs: { 'aria-label': `Collapse/Expand ${name}`.trim(), 'aria-expanded': expanded },
+      attrs: { 'aria-label': `Collapse/Expand ${name}`, 'aria-expanded': expanded },
       on: { click: ({ currentTarget }) => toggle(currentTarget) },
     },
     icon('chevron-down', { class: 'chev' }),

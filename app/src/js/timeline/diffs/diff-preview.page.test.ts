@@ -64,6 +64,12 @@ test('a card opens its lines when asked, and its script in Studio at the change'
   expect(JSON.parse(String(init?.body))).toEqual({ path, api_key: 'test-key', start_line: 5, end_line: 5 });
 });
 
+test('the head of a card names the script, leads to it, and counts its lines', () => {
+  const card = preview.createElement({ content: JSON.stringify({ diff: linesOf('+1 +2 -2') }) }, false);
+  expect(card.querySelector('.card-head')?.textContent).toBe('Script.luaOpen in Studio+2-1');
+  expect(card.querySelector('.card-head button:last-child')?.className).toContain('inline-diff-toggle');
+});
+
 test.each([
   [Response.json({ success: true }), true],
   [Response.json({ success: false, error: 'no such script' }), false],

@@ -11,20 +11,13 @@ import {
   enforceDiffRollbackCap,
   pathOfSignature,
 } from '../../models/diff-storage.ts';
-import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
-import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { placeEditCard } from '../activity/row-element.ts';
-import { EXPANDED_RECENT_DIFF_CARDS } from '../list/constants.ts';
 import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
-import { createDiffCard, readDiffContent, type ScriptRange, setOpen } from './diff-card.ts';
+import { createDiffCard, DEFAULT_SCRIPT_NAME, readDiffContent, type ScriptRange } from './diff-card.ts';
 import { openScriptInStudio, restoreLocalFile, restoreScriptViaEdge } from './script-files.ts';
-
-const DEFAULT_NAME = 'Script.lua';
-
-/** By this the page remembers what the user has made of a card. */
-const keyOf = (itemId: string | undefined) => `diff ${itemId}`;
 
 /** The agent's script edits: what the chat shows of each, and the whole texts that a rewind takes back. */
 export class DiffPreview implements DiffPreviewApi {
@@ -32,7 +25,7 @@ export class DiffPreview implements DiffPreviewApi {
 
   showToChat(frame: DiffFrame, chat: Chat | null, isOnScreen: boolean): void {
     if (!chat) return;
-    const fileName = readText(frame.fileName) || DEFAULT_NAME;
+    const fileName = readText(frame.fileName) || DEFAULT_SCRIPT_NAME;
     const scriptPath = readText(frame.path) || fileName;
     const scriptType = readText(frame.scriptType) || inferScriptTypeFromPath(scriptPath, fileName);
     const sig = computeDiffSignature(frame);
@@ -52,14 +45,12 @@ export class DiffPreview implements DiffPreviewApi {
 
   createElement(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
     const diff = readDiffContent(item.content);
-    const key = keyOf(item.id);
     return el(
       'div',
       { class: 'message assistant', dataset: { timelineItemId: item.id } },
       diff
         ? createDiffCard(diff, {
-            expanded: isKeptOpen(key, expanded),
-            onToggle: (isOpen) => keepOpenState(key, isOpen),
+            expanded,
             openScript: (path, range) => void this.openScriptInStudio(path, range),
           })
         : el('div', { class: 'message-status' }, 'This script edit can’t be shown.'),
@@ -111,19 +102,8 @@ export class DiffPreview implements DiffPreviewApi {
     const list = messageList();
     if (!list) return;
     placeEditCard(list, this.createElement(item, true));
-    // Nothing closes under the eyes of somebody who has scrolled up to read.
-    if (isChatScrollPinnedToBottom()) closeOlderCards(list);
     scrollChatMessagesToEnd();
     this.hub.messageRenderer.enforceLiveMountedItemCap();
-  }
-}
-
-/** The chat would open with the newest cards open too. */
-function closeOlderCards(list: HTMLElement): void {
-  const cards = [...list.querySelectorAll('.inline-diff')];
-  for (const card of cards.slice(0, -EXPANDED_RECENT_DIFF_CARDS)) {
-    const id = card.closest<HTMLElement>('[data-timeline-item-id]')?.dataset.timelineItemId;
-    if (!isKeptOpen(keyOf(id))) setOpen(card, false);
   }
 }
 
