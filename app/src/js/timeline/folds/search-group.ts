@@ -6,7 +6,6 @@
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
-import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { pinToEnd } from '../../ui/pin-to-end.ts';
 import { runningLabel } from '../../ui/running-label.ts';
 import { setGroupStepCount } from './step-count.ts';
@@ -50,7 +49,6 @@ function readKind({ dataset }: HTMLElement): StepGroupKind | null {
 function ensureGroup(element: HTMLElement, kind: StepGroupKind): HTMLElement {
   if (element.dataset.groupKind) return element;
   const group = createGroupElement(kind);
-  showOpen(group, isKeptOpen(boxKeyOf(element), true));
   element.replaceWith(group);
   appendStepToGroup(group, element);
   return group;
@@ -148,24 +146,11 @@ export function refineSearchStepText(row: HTMLElement): void {
   );
 }
 
-const boxKeyOf = (row: HTMLElement) => `box ${row.dataset.timelineStatusId}`;
-
-function showOpen(group: Element, isOpen: boolean): void {
-  group.classList.toggle('collapsed', !isOpen);
-  group.querySelector('.search-group-header')?.setAttribute('aria-expanded', String(isOpen));
-}
-
 function toggle(event: Event): void {
   if (!(event.target instanceof Element)) return;
   const header = event.target.closest('.search-group-header');
-  const group = header?.closest('.message-search-group');
-  if (!header || !group) return;
-  const isOpen = group.classList.contains('collapsed');
-  showOpen(group, isOpen);
-  // Earlier steps may still join the box, and another one may then be its first.
-  for (const row of group.querySelectorAll<HTMLElement>('[data-step-group]')) {
-    keepOpenState(boxKeyOf(row), isOpen);
-  }
+  const isCollapsed = header?.closest('.message-search-group')?.classList.toggle('collapsed');
+  if (isCollapsed !== undefined) header?.setAttribute('aria-expanded', String(!isCollapsed));
 }
 
 let installed = false;
