@@ -81,7 +81,6 @@ function takeBackPrompts(hub: Hub, chat: Chat): void {
   chat.promptsReturnedAt = Date.now();
   if (queued.length > 0) delete chat.unsentPrompts;
   hub.projectManager.markChatDirty(id);
-  hub.saveProjects();
 }
 
 export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {

@@ -242,7 +242,6 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   saveChat(chat) {
     chat.updatedAt = Date.now();
     this.projectManager.markChatDirty(chat.id);
-    this.saveProjects();
   },
   getLocalServerBaseUrl() {
     return wsUrlToHttpOrigin(this.wsUrl);

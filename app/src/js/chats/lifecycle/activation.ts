@@ -183,7 +183,6 @@ export class ChatActivation {
     const project = findProjectOfChat(hub.projects, chat);
     if (!project) return;
     logOnceShown(() => ['[CHAT] Auto-deleting empty chat:', chat.id]);
-    hub.projectManager.markChatDirty(chat.id);
     project.chats.splice(project.chats.indexOf(chat), 1);
     hub.saveProjects();
     hub.store.endChatLifetime(chat.id);
@@ -242,7 +241,6 @@ export class ChatActivation {
     chat.model = model;
     chat.updatedAt = Date.now();
     hub.projectManager.markChatDirty(chat.id);
-    hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'provider_metadata_change' });
   }
 

@@ -54,7 +54,6 @@ export class ChatManager implements ChatManagerApi {
     }
     project.expanded = true;
     hub.projectManager.markChatDirty(chat.id);
-    hub.saveProjects();
     hub.messageSender.keepNewChat(chat);
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
     if (!isBehind) void this.setActive(chat.id, projectId, { isAsked });
@@ -90,7 +89,6 @@ export class ChatManager implements ChatManagerApi {
     // The chat's file may have told that the chat was deleted.
     if (chat && this.hub.store.getChatById(chatId)) {
       hub.projectManager.markChatDirty(chatId);
-      hub.saveProjects();
       hub.chatSync.scheduleChatCommit({ chatId, reason: 'chat_rename' });
     }
     hub.renderProjectList();
@@ -114,7 +112,6 @@ export class ChatManager implements ChatManagerApi {
       projectDir: project.workingDir,
     });
     const wasOpen = isOnScreen(hub, chatId);
-    hub.projectManager.markChatDirty(chatId);
     hub.store.removeChat(chatId);
     hub.saveProjects();
     if (wasOpen) {

@@ -103,7 +103,6 @@ export class ManagedCostRepair {
     );
     if (!raised) return false;
     hub.projectManager.markChatDirty(chat.id);
-    hub.saveProjects();
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'managed_credits_reload_repair' });
     return true;
   }

@@ -217,14 +217,17 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   // ---- saving
 
   markChatDirty(chatId: string): void {
-    if (chatId) this.locallyDirtyChatIds.add(chatId);
+    if (!chatId) return;
+    this.locallyDirtyChatIds.add(chatId);
+    this.saveToLocal();
   }
 
   /** Asks for a save. The open chat and those with a running turn count as changed, whatever the caller did. */
   saveToLocal(): void {
     const { store } = this.hub;
-    this.markChatDirty(store.get('activeChatId') ?? '');
-    for (const chatId of store.get('processingChatIds')) this.markChatDirty(chatId);
+    const activeChatId = store.get('activeChatId');
+    if (activeChatId) this.locallyDirtyChatIds.add(activeChatId);
+    for (const chatId of store.get('processingChatIds')) this.locallyDirtyChatIds.add(chatId);
     this.saves.request();
   }
 
@@ -315,7 +318,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       saveToLocalStorage(hub.projects);
     }
     this.savingChatIds = new Set();
-    if (!committed) for (const chatId of dirtyChatIds) this.markChatDirty(chatId);
+    if (!committed) for (const chatId of dirtyChatIds) this.locallyDirtyChatIds.add(chatId);
     if (!durable.treeIsKnown) void this.openTree(durable);
     return committed && hasJoined;
   }
@@ -339,10 +342,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   private async loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
     const outcome = await durable.loadChat(chat, projectId, this.hub.messageSender.wasNewInCrash(chat.id));
     if (outcome === 'loaded-and-changed' || outcome === 'restored') this.markChatDirty(chat.id);
-    if (outcome === 'restored') {
-      this.showRestored(chat.title);
-      this.saveToLocal();
-    }
+    if (outcome === 'restored') this.showRestored(chat.title);
     if (outcome === 'deleted') {
       durable.removeDeletedChatReference(projectId, chat.id);
       this.hub.store.removeChat(chat.id);

@@ -31,29 +31,18 @@ function getChatContextUsage(hub: Hub, chat: Chat): ContextWindowSnapshot | null
   return deriveLatestContextWindowSnapshot(chat.activities);
 }
 
-function noteChange(hub: Hub, chat: Chat): void {
-  chat.updatedAt = Date.now();
-  hub.projectManager.markChatDirty(chat.id);
-}
-
 export const contextUsage: ContextUsageOperations & ThisType<Hub> = {
   updateChatContextUsage(chat, reading) {
     if (!chat) return null;
     const { usage, changed } = appendContextWindowActivity(chat, reading, fallbacksFor(this, chat));
-    if (changed) {
-      noteChange(this, chat);
-      this.saveProjects();
-    }
+    if (changed) this.saveChat(chat);
     if (usage && isOnScreen(this, chat.id)) this.renderComposerContextUsage(chat);
     return usage;
   },
-  clearChatContextUsage(chat, { persist = true, rerender = true } = {}) {
+  clearChatContextUsage(chat, { rerender = true } = {}) {
     if (!chat) return false;
     const cleared = clearContextWindowActivities(chat);
-    if (cleared) {
-      noteChange(this, chat);
-      if (persist) this.saveProjects();
-    }
+    if (cleared) this.saveChat(chat);
     if (rerender && isOnScreen(this, chat.id)) this.renderComposerContextUsage(chat);
     return cleared;
   },

@@ -95,7 +95,7 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
       const source = chat.model ? catalog.normalizeSelectedModel(chat.model) : previous;
       moveChatToDefault(this, chat, source, level);
       // Start-up applies the route again: a chat that was on the default already keeps its reading.
-      if (source !== target) this.clearChatContextUsage(chat, { persist: false, rerender: false });
+      if (source !== target) this.clearChatContextUsage(chat, { rerender: false });
       chat.updatedAt = Date.now();
       this.saveProjects();
     }
@@ -135,7 +135,7 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
     );
     moveChatToDefault(this, chat, sourceModel, reasoningLevel);
     this.setReasoningLevelForModel(chat.model, reasoningLevel, MANAGED);
-    this.clearChatContextUsage(chat, { persist: false, rerender: false });
+    this.clearChatContextUsage(chat, { rerender: false });
     return { sourceModel, model: chat.model, provider: chat.provider, reasoningLevel };
   },
 

@@ -24,7 +24,7 @@ export function keepPickedModel(hub: Hub, chat: Chat): void {
   const isIdle = !hub.isChatProcessing(chat.id) && !hub.messageQueues.has(chat.id);
   if (isIdle && provider === chat.provider && model === chat.model) return;
   chat.pickedModel = { provider, model };
-  save(hub, chat);
+  hub.projectManager.markChatDirty(chat.id);
 }
 
 /** The chat becomes the open one. Null when its own model counts. */
@@ -38,11 +38,6 @@ export function takeUpPickedModel(hub: Hub, chat: Chat): Chat['pickedModel'] | n
   }
   set(KEYS.modelPickedFor, chat.id);
   delete chat.pickedModel;
-  save(hub, chat);
-  return pickedModel;
-}
-
-function save(hub: Hub, chat: Chat): void {
   hub.projectManager.markChatDirty(chat.id);
-  hub.saveProjects();
+  return pickedModel;
 }

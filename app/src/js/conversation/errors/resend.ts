@@ -49,7 +49,7 @@ export function clearClaudeSessionState(hub: Hub, chat: Chat): void {
   chat.claudeSessionId = null;
   chat.turnCheckpoints = {};
   chat.hasHistory = false;
-  hub.saveProjects();
+  hub.projectManager.markChatDirty(chat.id);
 }
 
 /** The open chat, if its last request may be sent again. */
@@ -63,7 +63,7 @@ export function retryCodexPlanRestrictedFailureWithGpt56Terra(hub: Hub): boolean
   if (!chat || !promptToResend(chat.timeline ?? [])) return false;
   const model = CODEX_FREE_DEFAULT_MODEL;
   Object.assign(chat, { provider: 'codex', model, updatedAt: Date.now() });
-  hub.clearChatContextUsage(chat, { persist: false, rerender: false });
+  hub.clearChatContextUsage(chat, { rerender: false });
   hub.selectModel('codex', model);
   hub.saveProjects();
   hub.renderProjectList();

@@ -59,7 +59,7 @@ export function persistProviderSessionState(
   });
   if (!changes) return;
   Object.assign(chat, changes);
-  if (clearsUsage) hub.clearChatContextUsage(chat, { persist: false, rerender: contextReset });
-  hub.saveProjects();
+  if (clearsUsage) hub.clearChatContextUsage(chat, { rerender: contextReset });
+  hub.projectManager.markChatDirty(chat.id);
   hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: `turn_${msg.type}` });
 }

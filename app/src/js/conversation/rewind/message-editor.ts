@@ -137,7 +137,7 @@ export class MessageEditor implements MessageEditorApi {
     console.log(
       `[REWIND] Stored edit backup: ${deletedTimeline.length} timeline items, ${deletedDiffs.length} diffs`,
     );
-    hub.clearChatContextUsage(chat, { persist: false });
+    hub.clearChatContextUsage(chat);
     if (!isCodex) chat.updatedAt = Date.now();
     const unrestored = withRevert
       ? await this.writeScripts(chat, () => restoreWorkspaceDiffsToOriginal(hub, chat, backup))
@@ -269,7 +269,7 @@ export class MessageEditor implements MessageEditorApi {
     // The name that came from this prompt goes with it; one that the user has given stays.
     if (messageIndex === 0 && chat.title === titleFromPrompt(message.item)) chat.title = NEW_CHAT_TITLE;
     chat.timeline = chat.timeline?.slice(0, message.timelineIndex) ?? [];
-    hub.clearChatContextUsage(chat, { persist: false });
+    hub.clearChatContextUsage(chat);
     this.store(chat, 'message_edit_save');
     this.redraw(chat);
     // Without its first message the chat is empty only until the next line.
@@ -387,7 +387,6 @@ export class MessageEditor implements MessageEditorApi {
   private store({ id: chatId }: Chat, reason: string | null): void {
     const { hub } = this;
     hub.projectManager.markChatDirty(chatId);
-    hub.saveProjects();
     if (reason) hub.chatSync.scheduleChatCommit({ chatId, reason });
   }
 

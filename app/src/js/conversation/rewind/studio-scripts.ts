@@ -111,7 +111,6 @@ export function noteInOpenEdits(hub: Hub, writer: Chat, change: ScriptChange): v
       if (!isSameProject && standing?.text !== after) return;
       keepChange(chat, change, revert.since);
       projectManager.markChatDirty(chat.id);
-      hub.saveProjects();
     };
     if (!chat.hasOpenEdit) note();
     else void projectManager.syncManager.ensureChatLoaded(chat, project.id).then(note, console.error);

@@ -132,6 +132,5 @@ export class PromptQueue {
     if (unsent.length > 0) chat.unsentPrompts = unsent;
     else delete chat.unsentPrompts;
     hub.projectManager.markChatDirty(chatId);
-    hub.saveProjects();
   }
 }

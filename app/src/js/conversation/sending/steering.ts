@@ -136,12 +136,12 @@ export class Steering {
       },
       chat,
     );
-    if (moveActiveStatusAfterLatestTurnInput(chat.timeline ?? [])) hub.projectManager.markChatDirty(chat.id);
+    moveActiveStatusAfterLatestTurnInput(chat.timeline ?? []);
     if (isOnScreen(hub, chat.id)) {
       hub.renderMessages();
       scrollChatMessagesToEnd({ force: true });
     }
-    hub.saveProjects();
+    hub.projectManager.markChatDirty(chat.id);
     return item?.id;
   }
 }

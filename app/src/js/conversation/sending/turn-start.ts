@@ -193,7 +193,7 @@ export class TurnStart {
       selection,
       providerChanged: execution.providerChanged ?? false,
     };
-    hub.saveProjects();
+    hub.projectManager.markChatDirty(chat.id);
     this.markRunning(chat, options.submittedAt);
     hub.beginTurnActionCost(chat.id, useQuorvexCredits);
     reportTurnStart(hub, frame);
@@ -327,7 +327,7 @@ export class TurnStart {
       chat.model = model;
       this.noteProviderChange(chat);
     }
-    this.hub.saveProjects();
+    this.hub.projectManager.markChatDirty(chat.id);
   }
 
   private noteProviderChange(chat: Chat): void {

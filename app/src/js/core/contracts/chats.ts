@@ -91,7 +91,7 @@ export interface ProjectManagerApi {
   getSortedChats(chats: Chat[]): Chat[];
   startPolling(): void;
 
-  /** After any change to a chat: the next save writes its file. Projects need no mark, as every save writes their list. */
+  /** After any change to a chat: a save follows that writes its file. */
   markChatDirty(chatId: string): void;
 
   /** Makes it the active project, whose folder and account key are in force; the open chat stays. */

@@ -121,7 +121,7 @@ export interface ManagedRouteOperations {
 export interface ContextUsageOperations {
   renderComposerContextUsage(chat?: Chat | null): void;
   updateChatContextUsage(chat: Chat, reading: unknown): ContextWindowUsage | null;
-  clearChatContextUsage(chat: Chat | null, options?: { persist?: boolean; rerender?: boolean }): boolean;
+  clearChatContextUsage(chat: Chat | null, options?: { rerender?: boolean }): boolean;
 }
 
 export interface ComposerImageOperations {
