@@ -226,6 +226,7 @@ export const hubOperations: HubOperations & ThisType<Hub> = {
   retryQuorvexCreditsRouteFailure() {
     const chat = findChatToRetry(this);
     if (!chat) return false;
+    this.setQuorvexCreditsRoutePriority('economy');
     return this.resendLastUserTurn(chat);
   },
   retryDegenerationRecovery() {

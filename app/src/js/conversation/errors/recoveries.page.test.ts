@@ -159,7 +159,7 @@ test.each([
   expect(sent()).toEqual(['one']);
 });
 
-test('a retry runs on the model and the priority that the user has chosen since', async () => {
+test('a retry of the Standard route runs on it, whatever was chosen since, and on the model chosen last', async () => {
   vi.stubGlobal('shellBridge', { getCodexCliStatus: () => ({ installed: true }), installCodexCli() {} });
   hub.useQuorvexCredits = true;
   chooseCodex();
@@ -169,7 +169,8 @@ test('a retry runs on the model and the priority that the user has chosen since'
   hub.updateModelSelection({ model: 'gpt-6-astra' });
   hub.setQuorvexCreditsRoutePriority('priority');
   await pass(5000);
-  expect(turns()[1]).toMatchObject({ model: 'gpt-6-astra', quorvex_credit_route_priority: 'priority' });
+  expect(turns()[1]).toMatchObject({ model: 'gpt-6-astra', quorvex_credit_route_priority: 'economy' });
+  expect(hub.getQuorvexCreditsRoutePriority()).toBe('economy');
 });
 
 test('the request that failed is sent again with its pictures, then the steer that was turned away, once', async () => {
