@@ -256,16 +256,6 @@ test.each([
   expect(chat.timeline?.at(-1)).toMatchObject({ content: expect.stringContaining(`limit.\n${line}`) });
 });
 
-test('a model that got stuck is not recommended in its own place', () => {
-  type('one');
-  degenerate();
-  expect(list.textContent).toContain('or switch to GPT-6.1 Sol.');
-  chooseCodex();
-  type('two');
-  degenerate();
-  expect(list.lastElementChild?.textContent).toContain('Try rephrasing, or start a new chat.');
-});
-
 test('an error that trails its "done" gets the card of its class', () => {
   type('one');
   const stamp = hub.messageSender.getInFlightOp('a')?.clientSentAtMs;

@@ -11,7 +11,7 @@ import {
   signInProviderOfModel,
 } from '../../models/sign-in-provider.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
-import { describeDegeneration } from '../../timeline/error-cards/quiet-lines.ts';
+import { DEGENERATION_RETRY_TEXT } from '../../timeline/error-cards/quiet-lines.ts';
 import { findNewestRequest } from '../../timeline/turns/requests.ts';
 import { isReplyItem } from '../../timeline/turns/turns.ts';
 import { type FrameContext, getTargetProvider, type Recoveries } from '../receiving/frame-context.ts';
@@ -138,7 +138,7 @@ function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, inciden
       addCard(routeFailureCard(incident.text, incident.turn.signInProvider));
       return;
     case 'degeneration':
-      addCard({ text: describeDegeneration(incident.turn.model), cta: 'retry_degeneration_recovery' });
+      addCard({ text: DEGENERATION_RETRY_TEXT, cta: 'retry_degeneration_recovery' });
       recoveries.degeneration.scheduleDegenerationAutoRetry(chat.id);
       return;
     case 'missing_session':

@@ -6,15 +6,8 @@ import { NOTE_LINK_ALLOWED_HREFS, normalizeNoteLink } from '../../models/status-
 import { el } from '../../ui/dom.ts';
 import { asRetryButton, isRetired } from './retry-button.ts';
 
-const DEGENERATION = 'The model got stuck repeating itself, so Quorvex stopped this turn.';
-const DEGENERATION_RETRY_TEXT = `${DEGENERATION} Try rephrasing, start a new chat, or switch to GPT-6.1 Sol.`;
-
-/** The model that the text recommends may be the one that got stuck. */
-export function describeDegeneration(model: string): string {
-  return model === 'gpt-6.1-sol'
-    ? `${DEGENERATION} Try rephrasing, or start a new chat.`
-    : DEGENERATION_RETRY_TEXT;
-}
+export const DEGENERATION_RETRY_TEXT =
+  'The model got stuck repeating itself, so Quorvex stopped this turn. Try rephrasing, start a new chat, or switch to GPT-6.1 Sol.';
 
 const RESTING_STATUS_TEXT = 'Standard hit a snag with this request.';
 const BUTTON_LABEL = 'Retry now';
