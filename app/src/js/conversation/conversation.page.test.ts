@@ -186,6 +186,20 @@ test('two chats run at once, and each frame reaches its own', () => {
   expect(hub.isPlaytestActive()).toBe(false);
 });
 
+test("the helper's own words close the steps of the open chat; elsewhere they stay open until the turn ends", () => {
+  hub.statusManager = new StatusManager(hub);
+  const openSteps = () => a.timeline?.filter((item) => item.type === 'status' && !item.finalized).length;
+  type('one');
+  const states = [a, b].map((open) => {
+    show(open);
+    receive({ type: 'working_hint', session_id: 'a', content: { label: 'Editing', detail: 'game.A' } });
+    receive({ type: 'emit', session_id: 'a', content: { message: 'Saved.' } });
+    return openSteps();
+  });
+  finish(a);
+  expect([...states, openSteps()]).toEqual([0, 1, 0]);
+});
+
 test('what arrives for a chat whose file has not been read yet waits for it, and nothing is lost', async () => {
   Object.assign(b, { timeline: null, _storageState: 'stub', claudeSessionId: 'of the list' });
   const load = vi.fn(async () => {

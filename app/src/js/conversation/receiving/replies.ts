@@ -46,7 +46,8 @@ export function onEmit(hub: Hub, ctx: FrameContext, recoveries: Recoveries): voi
     hub.addEmitMessageToChat({ message: text }, chat);
     hub.planModeManager.handleAssistantOutput(chat.id, text);
   }
-  closeStatus(hub, ctx.targetChatId);
+  // Elsewhere the steps stay open until the turn ends.
+  if (ctx.isOnTargetChat) closeStatus(hub, ctx.targetChatId);
 }
 
 export function onThinking(hub: Hub, ctx: FrameContext): void {

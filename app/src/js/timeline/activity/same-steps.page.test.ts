@@ -351,7 +351,6 @@ const FRAMES: readonly Frame[] = [
   thought('r2', '**Checking the pads**'),
   thought('r2', 'They reset.', true),
   ['agent_text', { content: { text: 'A note' } }],
-  ['emit', { content: { message: 'A fallback' } }],
   ['playtest_event', { event: 'start' }],
   ['playtest_event', { event: 'stop', message: 'It works' }],
   ['script_diff', { path: 'game.A', editedContent: 'x' }],
