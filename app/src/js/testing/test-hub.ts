@@ -212,6 +212,7 @@ function createAnswers(hub: TestHub): Answers {
       isWritingScripts: () => false,
     },
     messageHandler: {
+      oweResend: unanswered,
       hasPendingClaudeMissingSessionRetry: unanswered,
       cancelClaudeMissingSessionRetry: () => false,
       isClaudeFreshSessionActionReady: unanswered,

@@ -6,7 +6,7 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, ErrorItem, TimelineItem } from '../../core/records.ts';
 import { NOTE_TITLE } from '../../models/status-pages.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
-import { mayResendUnasked, OwedResend } from './owed-resend.ts';
+import type { OwedResends } from './owed-resends.ts';
 import { clearClaudeSessionState, getFreshSessionResendSelection } from './resend.ts';
 
 const CLAUDE_MISSING_SESSION_TEXT = "Claude's saved conversation for this chat is missing or unreadable.";
@@ -54,17 +54,17 @@ export class FreshSessionRecovery {
   private readonly claudeMissingSessionStderrByChat: ChatMap<{ opId: string | undefined; text: string }>;
   /** Chats that have had their one resend since their last finished turn. */
   private readonly claudeMissingSessionRetryByChat: ChatMap<true>;
-  private readonly claudeMissingSessionRetryTimers: ChatMap<OwedResend>;
 
-  constructor(private readonly hub: Hub) {
+  constructor(
+    private readonly hub: Hub,
+    private readonly owedResends: OwedResends,
+  ) {
     this.claudeMissingSessionStderrByChat = new ChatMap(hub);
     this.claudeMissingSessionRetryByChat = new ChatMap(hub);
-    this.claudeMissingSessionRetryTimers = new ChatMap(hub, (resend) => resend.settle());
     hub.store.turns.onEnded(({ chatId, reason }) => {
       this.claudeMissingSessionStderrByChat.delete(chatId);
       if (reason !== 'done') return;
       this.claudeMissingSessionRetryByChat.delete(chatId);
-      this.cancel(chatId);
       invalidateClaudeFreshSessionAction(hub, chatId);
     });
   }
@@ -101,10 +101,7 @@ export class FreshSessionRecovery {
       return;
     }
     const isAutomatic =
-      request &&
-      nothingRan &&
-      mayResendUnasked(hub, chat.id) &&
-      !this.claudeMissingSessionRetryByChat.has(chat.id);
+      request !== null && nothingRan && this.scheduleClaudeMissingSessionRetry(chat.id, request.id);
     hub.addErrorMessageToChat(CLAUDE_MISSING_SESSION_TEXT, chat, onScreen, {
       cta: 'claude_fresh_session',
       noteTitle: NOTE_TITLE,
@@ -118,31 +115,21 @@ export class FreshSessionRecovery {
           }
         : undefined,
     });
-    if (isAutomatic) this.scheduleClaudeMissingSessionRetry(chat.id, request.id);
   }
 
-  isWaiting(chatId: string): boolean {
-    return this.claudeMissingSessionRetryTimers.has(chatId);
-  }
-
-  cancel(chatId: string): boolean {
-    const resend = this.claudeMissingSessionRetryTimers.get(chatId);
-    if (!resend) return false;
-    resend.settle();
-    this.claudeMissingSessionRetryTimers.delete(chatId);
-    this.hub.updateSendButton();
-    return true;
-  }
-
-  private scheduleClaudeMissingSessionRetry(chatId: string, opId: string): void {
+  /** False when the user has to ask for it. */
+  private scheduleClaudeMissingSessionRetry(chatId: string, opId: string): boolean {
     const { hub } = this;
-    const resend = new OwedResend(hub, chatId);
-    this.claudeMissingSessionRetryByChat.set(chatId, true);
-    this.claudeMissingSessionRetryTimers.set(chatId, resend);
-    resend.after(claudeMissingSessionRetryDelayMs, () => {
-      this.cancel(chatId);
-      if (resend.isStillWanted && hub.wsManager.state === 'open')
-        hub.continueClaudeInFreshSession({ chatId, opId });
+    if (this.claudeMissingSessionRetryByChat.has(chatId)) return false;
+    const isOwed = this.owedResends.owe(chatId, {
+      reason: 'missing_session',
+      delayMs: claudeMissingSessionRetryDelayMs,
+      send() {
+        if (hub.wsManager.state === 'open') hub.continueClaudeInFreshSession({ chatId, opId });
+        return null;
+      },
     });
+    if (isOwed) this.claudeMissingSessionRetryByChat.set(chatId, true);
+    return isOwed;
   }
 }

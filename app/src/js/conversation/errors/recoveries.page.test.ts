@@ -79,20 +79,29 @@ describe.each([
   ['a model that repeats itself', degenerate, 1],
   ['a failure of the Standard route', failRoute, 3],
 ])('%s', (_, failTurn, retries) => {
-  test('is retried up to its limit, before what waits in the queue, and anew after a good turn', async () => {
+  test('is retried up to its limit, and anew after a good turn', async () => {
     type('one');
-    type('two', 'queue');
     for (let count = 1; count <= retries + 1; count += 1) {
       expect(sent()).toEqual(Array(count).fill('one'));
       failTurn();
       await pass(20_000);
     }
-    expect(sent().slice(retries + 1)).toEqual(['two']);
+    type('two');
     finish();
     type('three');
     failTurn();
     await pass(20_000);
-    expect(sent().slice(retries + 2)).toEqual(['three', 'three']);
+    expect(sent().slice(retries + 1)).toEqual(['two', 'three', 'three']);
+  });
+
+  test('gives way to the next queued prompt, which leaves at once', async () => {
+    type('one');
+    type('two', 'queue');
+    failTurn();
+    expect(sent()).toEqual(['one', 'two']);
+    finish();
+    await pass(20_000);
+    expect(sent()).toEqual(['one', 'two']);
   });
 
   test('is not retried after another prompt, which runs once', async () => {
@@ -135,13 +144,12 @@ describe.each([
     expect(sent()).toEqual(['one']);
   });
 
-  test('is not retried once the user has left the chat, whose queue goes on', async () => {
+  test('is not retried once the user has left the chat', async () => {
     type('one');
-    type('two', 'queue');
     failTurn();
     hub.store.setActiveChat('b');
     await pass(20_000);
-    expect(sent()).toEqual(['one', 'two']);
+    expect(sent()).toEqual(['one']);
   });
 });
 
@@ -173,35 +181,16 @@ test('a retry of the Standard route runs on it, whatever was chosen since, and o
   expect(hub.getQuorvexCreditsRoutePriority()).toBe('economy');
 });
 
-test('the request that failed is sent again with its pictures, then the steer that was turned away, once', async () => {
+test('the request that failed is sent again with its pictures, not the steers that came after it', async () => {
   const images = [{ mime_type: 'image/png', data: 'iVBORw0KGgo=' }];
   hub.messageSender.sendContentToChat('zero', chat);
   finish();
   hub.messageSender.sendContentToChat('one', chat, false, images);
   type('and a door');
-  type('and a roof');
+  receive({ type: 'steer_accepted', request_id: 'steer-1' });
   failRoute();
-  for (const request_id of ['steer-1', 'steer-2']) {
-    receive({ type: 'steer_rejected', request_id, queue_for_next_turn: true });
-  }
   await pass(5000);
-  say('Built it.');
-  finish();
-  await pass(600);
-  finish();
-  expect(turns().slice(2)).toMatchObject([
-    { prompt: 'one', images, message_index: 2 },
-    { prompt: 'and a door', message_index: 3 },
-    { prompt: 'and a roof', message_index: 4 },
-  ]);
-  const messages = turns().map(
-    (frame) => 'messages' in frame && frame.messages?.map(({ content }) => content),
-  );
-  expect(messages.slice(2)).toEqual([
-    ['zero', 'one'],
-    ['zero', 'one', 'Built it.', 'and a door'],
-    ['zero', 'one', 'Built it.', 'and a door', 'and a roof'],
-  ]);
+  expect(turns().slice(2)).toMatchObject([{ prompt: 'one', images, message_index: 2 }]);
 });
 
 test('the buttons of a failure are off once a newer prompt was sent, also after a redraw', () => {
@@ -278,6 +267,7 @@ test('the countdown holds without a connection, and the pause outlives redraws u
   for (const _ of [2, 3]) {
     failRoute();
     button('Retry now')?.click();
+    expect(list.textContent).toContain('Retrying…');
   }
   failRoute();
   hub.renderMessages();

@@ -5,7 +5,6 @@ import type { Hub } from '../../core/hub.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
-import { mayResendUnasked, OwedResend } from './owed-resend.ts';
 import { findFailureDebris } from './route-failure.ts';
 
 const BASE_DELAY_MS = 5000;
@@ -18,7 +17,7 @@ const PAUSED_STATUS_TEXT = "Standard still isn't responding. Automatic retries p
 
 /** What the newest failure line of the open chat tells. It outlives the line, which every redraw replaces. */
 type Watch = { chatId: string } & (
-  | { phase: 'counting'; remainingMs: number; isOffline: boolean; resend: OwedResend }
+  | { phase: 'counting'; remainingMs: number; isOffline: boolean }
   | { phase: 'retrying' | 'paused' }
 );
 
@@ -54,6 +53,8 @@ export class RouteRetryAutopilot implements RouteRetryAutopilotApi {
     const { hub } = this;
     const chatId = hub.store.get('activeChatId');
     if (!chatId) return false;
+    const before = this.watch;
+    if (before) this.setWatch({ chatId, phase: 'retrying' });
     let sent = false;
     this.expectedRetryChatId = chatId;
     try {
@@ -61,50 +62,56 @@ export class RouteRetryAutopilot implements RouteRetryAutopilotApi {
     } finally {
       this.expectedRetryChatId = null;
       if (sent) this.awaitOutcome(chatId);
-      else if (this.watch?.phase === 'counting') this.cancel();
+      else this.setWatch(before?.phase === 'paused' ? before : null);
     }
     return sent;
   }
 
-  cancel(): void {
+  private cancel(): void {
     this.setWatch(null);
     this.line = null;
   }
 
   private arm(chatId: string): void {
     this.dropPendingOutcome(chatId);
-    if (!mayResendUnasked(this.hub, chatId)) return;
     if (this.getAttempts(chatId) >= MAX_AUTOMATIC_RETRIES) {
       this.setWatch({ chatId, phase: 'paused' });
       return;
     }
-    const resend = new OwedResend(this.hub, chatId);
-    this.setWatch({ chatId, phase: 'counting', remainingMs: BASE_DELAY_MS, isOffline: false, resend });
-    resend.after(TICK_MS, () => this.tick());
+    const isOwed = this.hub.messageHandler.oweResend(chatId, {
+      reason: 'route_failure',
+      delayMs: TICK_MS,
+      send: () => this.tick(),
+      onCancelled: () => {
+        // The button calls the countdown off too.
+        if (this.watch?.phase === 'counting') this.cancel();
+      },
+    });
+    if (isOwed) this.setWatch({ chatId, phase: 'counting', remainingMs: BASE_DELAY_MS, isOffline: false });
   }
 
-  private tick(): void {
+  private tick(): number | null {
     const { hub, watch } = this;
-    if (watch?.phase !== 'counting') return;
-    if (!watch.resend.isStillWanted || hub.isChatProcessing(watch.chatId)) {
+    if (watch?.phase !== 'counting') return null;
+    if (hub.isChatProcessing(watch.chatId)) {
       this.cancel();
-      return;
+      return null;
     }
     watch.isOffline = hub.wsManager.state !== 'open';
     if (!watch.isOffline) watch.remainingMs -= TICK_MS;
     if (watch.remainingMs <= 0) {
       this.fire();
-      return;
+      return null;
     }
     this.draw();
-    watch.resend.after(TICK_MS, () => this.tick());
+    return TICK_MS;
   }
 
   private awaitOutcome(chatId: string): void {
     this.retries.set(chatId, this.getAttempts(chatId) + 1);
     this.dropPendingOutcome(chatId);
     this.pendingOutcomes.set(chatId, {});
-    if (this.watch) this.setWatch({ chatId, phase: 'retrying' });
+    this.draw();
   }
 
   /** A turn that someone else starts ends the chat's run of retries. */
@@ -151,7 +158,6 @@ export class RouteRetryAutopilot implements RouteRetryAutopilotApi {
   }
 
   private setWatch(watch: Watch | null): void {
-    if (this.watch?.phase === 'counting') this.watch.resend.settle();
     this.watch = watch;
     this.draw();
   }

@@ -53,7 +53,6 @@ export function onError(hub: Hub, ctx: FrameContext, recoveries: Recoveries): vo
     freshSession.noteEarlyLine(chatId, fullText);
     return;
   }
-  if (chatId) freshSession.cancel(chatId);
   const text = stripAppServerDebugNoise(fullText);
   endTurn(hub, ctx, 'error', fullText, (chat, request) => {
     const turn = describeFailedTurn(hub, chat, request);

@@ -1,5 +1,5 @@
 /** The one entry for the frames of the helper: finds the chat that a frame belongs to and calls its handler. */
-import type { MessageHandlerApi } from '../../core/contracts/conversation.ts';
+import type { MessageHandlerApi, OwedResend } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
@@ -11,6 +11,7 @@ import {
   invalidateClaudeFreshSessionAction,
   isClaudeFreshSessionActionReady,
 } from '../errors/fresh-session.ts';
+import { OwedResends } from '../errors/owed-resends.ts';
 import { onError } from '../errors/turn-errors.ts';
 import { onRemotePrompt } from '../remote/remote-prompt-frame.ts';
 import { onDeadAir } from '../telemetry/dead-air.ts';
@@ -101,13 +102,15 @@ const DEBUG_WS: boolean = false;
 
 export class MessageHandler implements MessageHandlerApi {
   private readonly unloadedChats: UnloadedChats;
+  private readonly owedResends: OwedResends;
   private readonly recoveries: Recoveries;
 
   constructor(private readonly hub: Hub) {
     this.unloadedChats = new UnloadedChats(hub);
+    this.owedResends = new OwedResends(hub);
     this.recoveries = {
-      freshSession: new FreshSessionRecovery(hub),
-      degeneration: new DegenerationRecovery(hub),
+      freshSession: new FreshSessionRecovery(hub, this.owedResends),
+      degeneration: new DegenerationRecovery(hub, this.owedResends),
     };
     hub.store.subscribe('modelSelection', () => {
       // The visible chat takes over provider and model after the selection.
@@ -152,16 +155,16 @@ export class MessageHandler implements MessageHandlerApi {
     if (msg.type !== MSG.REMOTE_PROMPT) hub.store.turns.announceFrame(msg, targetChatId);
   }
 
+  oweResend(chatId: string, resend: OwedResend): boolean {
+    return this.owedResends.owe(chatId, resend);
+  }
+
   hasPendingClaudeMissingSessionRetry(chatId: string): boolean {
-    return this.recoveries.freshSession.isWaiting(chatId);
+    return this.owedResends.get(chatId)?.reason === 'missing_session';
   }
 
   cancelClaudeMissingSessionRetry(chatId: string): boolean {
-    return this.recoveries.freshSession.cancel(chatId);
-  }
-
-  cancelDegenerationRetry(chatId: string): void {
-    this.recoveries.degeneration.cancel(chatId);
+    return this.owedResends.cancel(chatId);
   }
 
   invalidateClaudeFreshSessionAction(chatId: string): void {

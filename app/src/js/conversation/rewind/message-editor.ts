@@ -147,15 +147,13 @@ export class MessageEditor implements MessageEditorApi {
   }
 
   private async stopTurn({ id }: Chat): Promise<void> {
-    const { messageSender, messageHandler, routeRetryAutopilot } = this.hub;
+    const { messageSender, messageHandler } = this.hub;
     if (isOnScreen(this.hub, id)) {
       messageSender.stopInference();
       await messageSender.waitForTurnEnd(id);
     }
     // A retry would count as a send, and make the rewind final.
     messageHandler.cancelClaudeMissingSessionRetry(id);
-    messageHandler.cancelDegenerationRetry(id);
-    if (isOnScreen(this.hub, id)) routeRetryAutopilot.cancel();
   }
 
   private endRequest(): void {

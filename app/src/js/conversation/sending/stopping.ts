@@ -21,8 +21,6 @@ export class Stopping {
     const { hub } = this;
     const chatId = hub.store.get('activeChatId');
     if (!chatId) return;
-    hub.messageHandler.cancelDegenerationRetry(chatId);
-    hub.routeRetryAutopilot.cancel();
     const cancelledRetry = hub.messageHandler.cancelClaudeMissingSessionRetry(chatId);
     if (!hub.isChatProcessing(chatId) || this.turns.isStopping(chatId)) {
       console.log(`[STOP] Nothing to stop in ${chatId}${cancelledRetry ? ' but a resend' : ''}`);

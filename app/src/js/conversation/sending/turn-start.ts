@@ -134,6 +134,7 @@ export class TurnStart {
     const chat = this.findWritableChat(target.id);
     if (!chat || hub.messageEditor.isWritingScripts(chat.id)) return false;
     hub.messageEditor.endEditForTurn(chat);
+    hub.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
 
     const kind = images.length === 0 && findSlashCommand(prompt)?.id === 'compact' ? 'compact' : 'turn';
     this.clearStalePlaytest(chat);
@@ -379,7 +380,6 @@ export class TurnStart {
     }
     delete chat.waitingPromptId;
     chat.hasOpenTurn = true;
-    hub.messageHandler.cancelClaudeMissingSessionRetry(chat.id);
     measureTimeToFirstWrite(hub, frame, clientSentAtMs);
     const operation: SentOperation = {
       id: `${chat.id}:${clientSentAtMs}`,

@@ -161,11 +161,22 @@ export interface SteerAnswer {
   readonly queue_for_next_turn?: unknown;
 }
 
+/** A request that the page is about to send again by itself. */
+export interface OwedResend {
+  reason: 'missing_session' | 'degeneration' | 'route_failure';
+  delayMs: number;
+  /** Gives the time after which it wants to be asked again, unless the request was sent or given up. */
+  send(): number | null;
+  onCancelled?(): void;
+}
+
 export interface MessageHandlerApi {
   handle(frame: InboundFrame): void;
+  /** Unless it is called off, or by then not wanted any more. False when it isn't wanted now. */
+  oweResend(chatId: string, resend: OwedResend): boolean;
   hasPendingClaudeMissingSessionRetry(chatId: string): boolean;
+  /** Calls off whatever the chat's turn was about to be sent again for. */
   cancelClaudeMissingSessionRetry(chatId: string): boolean;
-  cancelDegenerationRetry(chatId: string): void;
   /** The chat's fresh-session cards would resend a request that is no longer its last. */
   invalidateClaudeFreshSessionAction(chatId: string): void;
   isClaudeFreshSessionActionReady(chat: Chat, requestId: string): boolean;
@@ -182,8 +193,6 @@ export interface RouteRetryAutopilotApi {
   registerNote(line: RouteFailureLine, options: { live: boolean }): void;
   /** Retries the open chat's turn now. Whether it was sent. */
   fire(): boolean;
-  /** Gives up the countdown. */
-  cancel(): void;
 }
 
 export interface MessageEditorApi {
