@@ -80,13 +80,11 @@ test.each([CLAUDE, CODEX])(
   },
 );
 
-test('Cancel in one chat brings back what another has made of a script that was changed by hand', async () => {
+test('a revert leaves a script that another chat has written since, also after a restart, and names it', async () => {
   const path = 'game.ReplicatedStorage.Prices';
   const file = join(game, 'ReplicatedStorage', 'Prices.luau');
-  const texts = ['', 'return {\n\tlamp = 10,\n\trope = 5,\n}\n'];
-  const byHand = `${texts[1]}-- by hand\n`;
-  const newest = byHand.replace('10', '12');
-  const edit = (originalContent: string | undefined, editedContent: string | undefined) => ({
+  const texts = ['', 'return { lamp = 10 }\n', 'return { lamp = 12 }\n'] as const;
+  const edit = (originalContent: string, editedContent: string) => ({
     steps: [
       { send: { type: 'script_diff', path, originalContent, editedContent, chatMessageIndex: 0 } },
       { end: { type: 'done' } },
@@ -96,7 +94,7 @@ test('Cancel in one chat brings back what another has made of a script that was 
     pace: 0,
     turns: [
       { prompt: 'List the prices', ...edit(texts[0], texts[1]) },
-      { prompt: 'Raise the prices', ...edit(byHand, newest) },
+      { prompt: 'Raise the prices', ...edit(texts[1], texts[2]) },
     ],
   });
   await openChat(run, CLAUDE);
@@ -106,14 +104,15 @@ test('Cancel in one chat brings back what another has made of a script that was 
   await openChat(run, CLAUDE);
   await run.send('Raise the prices');
   await run.waitForTurn('over');
-  await writeFile(file, newest);
+  await writeFile(file, texts[2]);
 
+  await run.restart();
   await run.page.evaluate(`app.setActiveChat('${firstChat}')`);
   await revertTo(run, 0);
-  expect(await readFile(file, 'utf8')).toBe('');
-  await run.waitForText(`Work from elsewhere was taken back too: ${path}.`, '.message-edit-actions');
+  await run.waitForText(path, '#app-alert-modal');
+  await run.page.keyboard.press('Enter');
   await cancelEdit();
-  expect(await readFile(file, 'utf8')).toBe(newest);
+  expect(await readFile(file, 'utf8')).toBe(texts[2]);
 });
 
 interface SyncedEdit {

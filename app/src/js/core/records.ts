@@ -36,8 +36,14 @@ export interface Project {
    */
   hasOwnKey?: boolean;
   customPrompt?: string | null;
-  /** When chats that were deleted since have last changed a script in Studio. The texts are gone with them. */
-  changesOfDeletedChats?: Record<string, number>;
+  /** Of the scripts in Studio that the project's chats have written, by path: those written last come last. */
+  scriptAuthors?: Record<string, ScriptAuthor>;
+}
+
+/** The chat that has written a script last, and since when no other has. It may be deleted, or another project's. */
+export interface ScriptAuthor {
+  chatId: string;
+  since: number;
 }
 
 /** What the provider needs to resume its session; renewed by every frame that ends a turn. */
@@ -71,8 +77,6 @@ export interface Chat extends ProviderSession {
   studioErrors: unknown[];
   /** Older form of a usage reading; moved into `activities` when the chat is loaded. */
   contextUsage: Record<string, unknown> | null;
-  /** What `diffs` can't tell of scripts in Studio: the last change by a rewind, or by an edit that is gone. */
-  scriptChanges?: ScriptChange[];
   /** From a rewind until its edit is cancelled or something is sent. */
   editBackup?: EditBackup;
   /** What the user has made of a message that is edited without a rewind: nothing follows it. */
@@ -96,8 +100,6 @@ export interface Chat extends ProviderSession {
 
   // In memory only:
   _storageState?: 'stub' | 'error';
-  /** On a stub: its file holds an `editBackup`. */
-  hasOpenEdit?: boolean;
   /** On a stub: its file has an older title. */
   isRenamed?: boolean;
   _chatFilePath?: string;
@@ -474,31 +476,19 @@ export interface DiffRollbackEntry {
   [field: string]: unknown;
 }
 
-export interface ScriptChange {
-  scriptPath: string;
-  before: string;
-  after: string;
-  timestamp: number;
-}
-
 /** Null for a file that isn't there. */
 export type ScriptText = string | null;
 
 /** What a rewind has done to a script, until its edit is cancelled or something is sent. */
 export interface ScriptRevert {
-  /** When the first revert began. */
-  since: number;
+  /** A synced file's own text; in Studio what the chat's last edit has made. */
   found: ScriptText;
   written: ScriptText;
-  /** What stood there before the last write, for as long as that may have failed. */
-  replaced?: ScriptText;
-  /** What a second revert found instead of what the first had written. */
-  foundLater?: string;
   /** The found file could be run. */
   isExecutable?: boolean;
 }
 
-/** All that it takes to undo a chat's rewinds. */
+/** All that it takes to undo a chat's rewind. */
 export interface EditBackup {
   /** The message that is being edited, counted from 0 with steers. */
   messageIndex: number;
@@ -506,7 +496,7 @@ export interface EditBackup {
   draft?: string;
   deletedTimeline: TimelineItem[];
   deletedDiffs: DiffRollbackEntry[];
-  /** The reverts by path. Absent until the rewind takes scripts back. */
+  /** By path. Absent unless the rewind takes scripts back. */
   reverts?: Record<string, ScriptRevert>;
   /** Paths of the scripts that were to be taken back, and may not have been. */
   unrestoredScripts: string[];

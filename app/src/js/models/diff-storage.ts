@@ -1,6 +1,6 @@
 /** The two stored forms of a script edit: the compact item of the timeline, and the whole texts kept for a rollback. */
 import { readRecord, readText } from '../core/outside-values.ts';
-import type { Chat, DiffRollbackEntry, Project, TimelineItem } from '../core/records.ts';
+import type { Chat, DiffRollbackEntry, TimelineItem } from '../core/records.ts';
 import { EMPTY_TEXT_HASH, hashStringInto } from '../core/text-hash.ts';
 
 const DIFF_ROLLBACK_CAP = 200;
@@ -56,11 +56,7 @@ export function compactDiffTimelineItem(item: TimelineItem): boolean {
  * Forgets the oldest rollback entries, by whole turns: half a turn would take files back to its middle. The newest turn
  * stays, however many edits it has. True when any went.
  */
-export function enforceDiffRollbackCap(
-  chat: Pick<Chat, 'diffs' | 'scriptChanges'>,
-  cap = DIFF_ROLLBACK_CAP,
-): boolean {
-  const { diffs } = chat;
+export function enforceDiffRollbackCap({ diffs }: Pick<Chat, 'diffs'>, cap = DIFF_ROLLBACK_CAP): boolean {
   let evicted = 0;
   while (diffs.length - evicted > cap) {
     const turn = diffs[evicted]?.chatMessageIndex;
@@ -70,39 +66,7 @@ export function enforceDiffRollbackCap(
     evicted = next;
   }
   if (evicted === 0) return false;
-  keepNewestChanges(chat, diffs.splice(0, evicted));
+  diffs.splice(0, evicted);
   console.log(`[DIFF STORAGE] Evicted ${evicted} oldest rollback diff entries (cap ${cap})`);
   return true;
-}
-
-/** Before a chat is deleted: a revert in another one must not take its work for its own. */
-export function noteChangesOfDeleted(
-  project: Project,
-  { diffs, scriptChanges = [], editBackup }: Pick<Chat, 'diffs' | 'scriptChanges' | 'editBackup'>,
-): void {
-  const edits = [...diffs, ...(editBackup?.deletedDiffs ?? [])].filter(({ isFileSync }) => !isFileSync);
-  const times = { ...project.changesOfDeletedChats };
-  for (const { scriptPath, timestamp = 0 } of [...edits, ...scriptChanges])
-    times[scriptPath] = Math.max(times[scriptPath] ?? 0, timestamp);
-  if (Object.keys(times).length > 0) project.changesOfDeletedChats = times;
-}
-
-/** A revert in another chat must still know what stands in the scripts. */
-function keepNewestChanges(
-  chat: Pick<Chat, 'diffs' | 'scriptChanges'>,
-  forgotten: readonly DiffRollbackEntry[],
-): void {
-  const isLater = new Set(chat.diffs.map(({ scriptPath }) => scriptPath));
-  const inStudio = forgotten.filter((entry) => !entry.isFileSync && !isLater.has(entry.scriptPath));
-  const newest = new Map(inStudio.map((entry) => [entry.scriptPath, entry]));
-  for (const { scriptPath, originalContent, editedContent, timestamp = 0 } of newest.values()) {
-    const { scriptChanges = [] } = chat;
-    const known = scriptChanges.filter((change) => change.scriptPath === scriptPath);
-    if (known.some((change) => change.timestamp > timestamp)) continue;
-    const before = known[0]?.before ?? originalContent;
-    chat.scriptChanges = [
-      ...scriptChanges.filter((change) => !known.includes(change)),
-      { scriptPath, before, after: editedContent, timestamp },
-    ];
-  }
 }

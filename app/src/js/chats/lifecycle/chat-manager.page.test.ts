@@ -245,17 +245,6 @@ test('a name of several lines is edited as one, and stays as it is when nobody c
   expect(hub.calls).not.toContain('chatSync.scheduleChatCommit');
 });
 
-test('a deleted chat leaves behind which scripts it has changed', async () => {
-  const edit = { originalContent: '', editedContent: 'x', timestamp: 5 };
-  const diffs = [
-    { ...edit, scriptPath: 'game.Shop' },
-    { ...edit, scriptPath: '/Shop.luau', isFileSync: true },
-  ];
-  Object.assign(hub.store.getChatById('a') ?? {}, { diffs });
-  await hub.chatManager.delete('a', 'default');
-  expect(hub.projects[0]?.changesOfDeletedChats).toEqual({ 'game.Shop': 5 });
-});
-
 test('deleting the open chat opens the next, deleting the last one shows the welcome', async () => {
   await hub.setActiveChat('a', 'default');
   await hub.chatManager.delete('a', 'default');

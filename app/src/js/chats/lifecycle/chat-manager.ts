@@ -5,7 +5,6 @@ import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
-import { noteChangesOfDeleted } from '../../models/diff-storage.ts';
 import { ChatActivation } from './activation.ts';
 import { buildChat } from './new-chat.ts';
 
@@ -101,7 +100,6 @@ export class ChatManager implements ChatManagerApi {
     if (!project || !chat) return;
     // The commit takes the whole timeline.
     await this.load(chat);
-    noteChangesOfDeleted(project, chat);
     this.endSession(chatId);
     hub.chatSync.scheduleChatCommit({
       chatId,

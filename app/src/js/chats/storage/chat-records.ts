@@ -12,7 +12,6 @@ import type {
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { findSavedModel, normalizeModelProvider } from '../../models/model-catalog.ts';
 import { endCutOffTurn } from '../../timeline/turns/leftovers.ts';
-import { readEarlierEdit } from './earlier-edits.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -80,7 +79,6 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
     studioErrors: [],
     contextUsage: null,
     ...(branchedFrom && { branchedFrom }),
-    ...(reference.hasOpenEdit === true && { hasOpenEdit: true }),
     ...(reference.isRenamed === true && { isRenamed: true }),
     _storageState: 'stub',
     _sidebarPreviewText: text(reference.previewText, 'No messages'),
@@ -146,16 +144,9 @@ export function normalizeChatForRuntime(
     studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
     contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
     ...('unsentPrompts' in stored && { unsentPrompts: textsOf(stored.unsentPrompts) }),
-    ...('scriptChanges' in stored && { scriptChanges: listOf(stored.scriptChanges) }),
     ...('editBackup' in stored && { editBackup: readEditBackup(stored.editBackup, selection) }),
     ...('editDraft' in stored && { editDraft: readEditDraft(stored.editDraft) }),
   };
-  if (isRecord(stored.editBackup) && 'revertedScripts' in stored.editBackup && chat.editBackup) {
-    const { deletedDiffs } = chat.editBackup;
-    const { reverts, changes } = readEarlierEdit(stored.editBackup, deletedDiffs, chat.updatedAt);
-    Object.assign(chat.editBackup, { reverts });
-    chat.scriptChanges = changes;
-  }
   takeBackEditDraft(chat);
   takeBackQueuedSteers(chat);
   const { waitingPromptId, hasOpenTurn } = chat;

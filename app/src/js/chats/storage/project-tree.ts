@@ -36,7 +36,7 @@ export function serializeManifest(projects: readonly Project[], paths: StorePath
       workingDir: project.id === 'default' ? null : project.workingDir || null,
       customPrompt: project.customPrompt,
       hasOwnKey: project.hasOwnKey,
-      changesOfDeletedChats: project.changesOfDeletedChats,
+      scriptAuthors: project.scriptAuthors,
       chatRefs: project.chats.map((chat) => chatReference(chat, paths.chat(project.id, chat.id))),
     })),
   };
@@ -59,7 +59,6 @@ function chatReference(chat: Chat, file: string) {
     codexCompactedTimelineIndex: chat.codexCompactedTimelineIndex || 0,
     turnCheckpoints: chat.turnCheckpoints ?? {},
     branchedFrom: chat.branchedFrom || undefined,
-    hasOpenEdit: Boolean(chat.editBackup) || chat.hasOpenEdit,
     isRenamed: chat.isRenamed,
     previewText: buildChatPreview(chat),
   };

@@ -1,6 +1,5 @@
 /** What a rewind takes out of a chat's record, and the two ways in which that ends: put back, or given up. */
-import type { Chat, DiffRollbackEntry, EditBackup, ScriptChange, UserItem } from '../../core/records.ts';
-import { scriptKey } from '../../models/diff-storage.ts';
+import type { Chat, DiffRollbackEntry, EditBackup, UserItem } from '../../core/records.ts';
 import { looksLikeSteer, wholeTimeline } from '../../timeline/turns/turns.ts';
 
 export interface EditedMessage {
@@ -23,34 +22,25 @@ function follows(entry: DiffRollbackEntry, { item, messageIndex }: EditedMessage
   return entry.chatMessageIndex >= messageIndex || (looksLikeSteer(item) && isLater);
 }
 
-/** The script edits from a message on, oldest first, with those that an open edit has set aside. */
+/** The script edits from a message on, oldest first. */
 export function diffsFrom(chat: Chat, message: EditedMessage): DiffRollbackEntry[] {
-  const { editBackup } = chat;
-  const edited = editBackup && findMessage(chat, editBackup.messageIndex);
-  const own = chat.diffs.filter((entry) => follows(entry, message));
-  if (!edited) return own;
-  // A helper that never confirmed its stop may have gone on after the cut.
-  const late = own.filter((entry) => follows(entry, edited));
-  return [...own.filter((entry) => !late.includes(entry)), ...editBackup.deletedDiffs, ...late];
+  return chat.diffs.filter((entry) => follows(entry, message));
 }
 
-/** Cuts the chat after the message. A backup that stands already is added to: what it remembers is the older state. */
 export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): EditBackup {
-  const timeline = wholeTimeline(chat);
+  const timeline = chat.timeline ?? [];
   const backup: EditBackup = {
+    messageIndex: message.messageIndex,
+    deletedTimeline: timeline.slice(message.timelineIndex + 1),
+    deletedDiffs: diffsFrom(chat, message),
+    unrestoredScripts: [],
     previousModel: chat.model,
     previousContextUsage: chat.contextUsage,
     previousActivities: [...(chat.activities ?? [])],
     wasPlanning: chat.planModeState?.active,
-    unrestoredScripts: [],
-    ...chat.editBackup,
-    messageIndex: message.messageIndex,
-    deletedTimeline: timeline.slice(message.timelineIndex + 1),
-    deletedDiffs: diffsFrom(chat, message),
-    draft: undefined,
   };
   chat.timeline = timeline.slice(0, message.timelineIndex + 1);
-  chat.diffs = chat.diffs.filter((entry) => !follows(entry, message));
+  chat.diffs = chat.diffs.filter((entry) => !backup.deletedDiffs.includes(entry));
   chat.editBackup = backup;
   if (isCodex) dropCodexThread(chat, backup);
   return backup;
@@ -58,7 +48,7 @@ export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): 
 
 function dropCodexThread(chat: Chat, backup: EditBackup): void {
   const { codexThreadId, hasHistory, codexCompactedTimelineIndex, updatedAt } = chat;
-  backup.codexRewind ??= { codexThreadId, hasHistory, codexCompactedTimelineIndex, updatedAt };
+  backup.codexRewind = { codexThreadId, hasHistory, codexCompactedTimelineIndex, updatedAt };
   chat.claudeSessionId = null;
   chat.codexThreadId = null;
   chat.hasHistory = false;
@@ -67,8 +57,10 @@ function dropCodexThread(chat: Chat, backup: EditBackup): void {
 
 /** The chat is as it was before its edit, with whatever has arrived since. */
 export function applyBackup(chat: Chat, backup: EditBackup, message: EditedMessage): void {
-  const earlier = chat.diffs.filter((entry) => !follows(entry, message));
-  chat.diffs = [...earlier, ...diffsFrom(chat, message)];
+  // A helper that never confirmed its stop may have gone on after the cut.
+  const late = diffsFrom(chat, message);
+  const earlier = chat.diffs.filter((entry) => !late.includes(entry));
+  chat.diffs = [...earlier, ...backup.deletedDiffs, ...late];
   chat.timeline = wholeTimeline(chat);
   chat.editBackup = undefined;
   if (backup.wasPlanning && chat.planModeState) chat.planModeState.active = true;
@@ -76,77 +68,17 @@ export function applyBackup(chat: Chat, backup: EditBackup, message: EditedMessa
     chat.contextUsage = backup.previousContextUsage;
     chat.activities = backup.previousActivities;
     Object.assign(chat, backup.codexRewind);
-    // By this time other chats find what the chat knows of scripts.
-    chat.updatedAt = Math.max(
-      chat.updatedAt,
-      ...(chat.scriptChanges ?? []).map(({ timestamp }) => timestamp),
-    );
   } else if (backup.codexRewind) {
     // Thread and readings belong to the model that the user has left meanwhile.
     chat.codexCompactedTimelineIndex = backup.codexRewind.codexCompactedTimelineIndex;
   }
 }
 
-/** All that the chat knows of a script in Studio, oldest first. */
-export function changesOf(
-  { diffs, editBackup, scriptChanges = [] }: Chat,
-  scriptPath: string,
-): ScriptChange[] {
-  const edits = [...(editBackup?.deletedDiffs ?? []), ...diffs].flatMap((entry) =>
-    entry.isFileSync || entry.scriptPath !== scriptPath ? [] : changeOf(entry),
-  );
-  const kept = scriptChanges.filter((change) => change.scriptPath === scriptPath);
-  return [...edits, ...kept].toSorted((one, other) => one.timestamp - other.timestamp);
-}
-
-function changeOf({
-  scriptPath,
-  originalContent,
-  editedContent,
-  timestamp = 0,
-}: DiffRollbackEntry): ScriptChange {
-  return { scriptPath, before: originalContent, after: editedContent, timestamp };
-}
-
-/**
- * Replaces what the chat has kept of the script since a time. The text that stood there before all that still counts.
- */
-export function keepChange(chat: Chat, change: ScriptChange, since = 0): void {
-  const { scriptPath } = change;
-  const [first = change] = changesOf(chat, scriptPath).filter(({ timestamp }) => timestamp >= since);
-  forgetChanges(chat, scriptPath, since);
-  chat.scriptChanges = [...(chat.scriptChanges ?? []), { ...change, before: first.before }];
-}
-
-export function forgetChanges(chat: Chat, scriptPath: string, since: number): void {
-  const kept = chat.scriptChanges?.filter(
-    (change) => change.scriptPath !== scriptPath || change.timestamp < since,
-  );
-  chat.scriptChanges = kept?.length ? kept : undefined;
-}
-
 /** The rewind is final. The provider's session goes too: it still holds the deleted messages. */
 export function discardBackup(chat: Chat, backup: EditBackup): void {
   const message = findMessage(chat, backup.messageIndex);
-  if (message) {
-    const unrestored = backup.deletedDiffs.filter((entry) =>
-      backup.unrestoredScripts.includes(scriptKey(entry)),
-    );
-    // What the game keeps of these edits, or has instead, other chats are to know.
-    for (const { isFileSync, scriptPath } of backup.deletedDiffs) {
-      const last = isFileSync ? undefined : changesOf(chat, scriptPath).at(-1);
-      if (last) keepChange(chat, last);
-    }
-    const late = chat.diffs.filter((entry) => follows(entry, message));
-    // The turns of these changes are gone. Under the edited message's number, the next rewind to it takes the changes
-    // back.
-    const kept = [...unrestored, ...late].map((entry) => ({
-      ...entry,
-      chatMessageIndex: backup.messageIndex,
-    }));
-    chat.diffs = [...chat.diffs.filter((entry) => !late.includes(entry)), ...kept];
-    if (chat.codexCompactedTimelineIndex > message.timelineIndex) chat.codexCompactedTimelineIndex = 0;
-  }
+  if (message && chat.codexCompactedTimelineIndex > message.timelineIndex)
+    chat.codexCompactedTimelineIndex = 0;
   chat.claudeSessionId = null;
   chat.turnCheckpoints = {};
   chat.codexThreadId = null;
@@ -161,7 +93,6 @@ const CHANGED_BY_SENDING = [
   'contextUsage',
   'editBackup',
   'editDraft',
-  'scriptChanges',
   'claudeSessionId',
   'turnCheckpoints',
   'codexThreadId',

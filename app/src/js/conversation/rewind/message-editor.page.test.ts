@@ -3,11 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { commands } from 'vitest/browser';
 import { endPlanning, isPlanning, setPlanning } from '../../cards/plan/plan-state.ts';
 import { normalizeChatForRuntime } from '../../chats/storage/chat-records.ts';
-import { fillChat } from '../../chats/storage/load-chat.ts';
-import { projectsFromStorageManifest, serializeManifest } from '../../chats/storage/project-tree.ts';
-import { StorePaths } from '../../chats/storage/store-paths.ts';
 import type { Chat, Project } from '../../core/records.ts';
-import { isUnwritableChat } from '../../core/storage-state.ts';
 import type { InboundFrame } from '../../protocol/frames.ts';
 import { press } from '../../testing/press.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
@@ -37,8 +33,10 @@ let onDisk: Record<string, unknown>;
 /** What each write waits for. */
 let gate: Promise<void> | undefined;
 
-function start(chats: Chat[]): void {
+/** The list of chats keeps who has written which script. */
+function start(chats: Chat[], scriptAuthors?: Project['scriptAuthors']): void {
   hub = createTestHub({ chats });
+  Object.assign(hub.projects[0] ?? {}, { scriptAuthors });
   hub.messageRenderer = new MessageRenderer(hub);
   hub.messageHandler = new MessageHandler(hub);
   hub.messageSender = new MessageSender(hub);
@@ -151,15 +149,15 @@ function holdWrites(): () => void {
   return release;
 }
 
-test('rewinds add up, each chat has its own, and Cancel undoes them all after a restart', async () => {
+test('each chat has one rewind at a time, and Cancel undoes it after a restart', async () => {
   turn(a, 'one', { 'game.A': 'a1' });
   turn(a, 'two', { 'game.A': 'a2', 'game.B': 'b1' });
   turn(a, 'three', { 'game.B': 'b2' });
   const before = stored(a);
-  await rewind(2, false);
-  expect(game).toEqual({ 'game.A': 'a2', 'game.B': 'b2' });
   await rewind(1, true);
   expect(game).toEqual({ 'game.A': 'a1', 'game.B': 'b0' });
+  await rewind(0, true);
+  expect([game['game.A'], alerts.splice(0)]).toEqual(['a1', [expect.stringMatching(/^Save or cancel/)]]);
   box().value = 'half a thought';
   box().dispatchEvent(new Event('input'));
 
@@ -170,7 +168,7 @@ test('rewinds add up, each chat has its own, and Cancel undoes them all after a 
   expect(hub.frames.some((frame) => 'rewind' in frame)).toBe(false);
 
   const { chat } = normalizeChatForRuntime('a', { ...stored(a) }, a);
-  start([chat]);
+  start([chat], hub.projects[0]?.scriptAuthors);
   expect([prompts(chat), box().value]).toEqual([['one', 'two'], 'half a thought']);
   await cancel();
   expect([stored(chat), game, alerts]).toEqual([before, { 'game.A': 'a2', 'game.B': 'b2' }, []]);
@@ -423,7 +421,7 @@ test('while scripts are written, nothing cuts twice, cuts another chat, or start
   });
 });
 
-test('scripts that fail are named, and a later rewind still takes them back', async () => {
+test('scripts that fail are named, and the next rewind takes them back', async () => {
   turn(a, 'one', { 'game.A': 'a1' });
   turn(a, 'two', { 'game.B': 'b1' });
   // Without both texts there is nothing to go back to.
@@ -435,10 +433,6 @@ test('scripts that fail are named, and a later rewind still takes them back', as
     expect.stringMatching(/restored.*\n\ngame.B\ngame.C$/),
     expect.stringMatching(/again.*\n\ngame.B$/),
   ]);
-  await rewind(0, true);
-  save('new');
-  receive(a, 'done');
-  expect(a.diffs).toMatchObject([{ scriptPath: 'game.B', chatMessageIndex: 0 }]);
   locked = [];
   await rewind(0, true);
   expect(game).toEqual({ 'game.A': 'a0', 'game.B': 'b0' });
@@ -608,129 +602,26 @@ test('a crash in the middle of a revert finds the edit, which tells that it is u
   };
   void hub.messageEditor.confirmRewind(true);
   await vi.waitFor(() => expect(game['game.B']).toBe('b0'));
-  start([normalizeChatForRuntime('a', onDisk, a).chat]);
+  start([normalizeChatForRuntime('a', onDisk, a).chat], hub.projects[0]?.scriptAuthors);
   expect(find('.message-edit-actions').textContent).toContain('2 scripts may not have been reverted.');
   await cancel();
   expect(game).toEqual({ 'game.A': 'a1', 'game.B': 'b1' });
 });
 
-test('Cancel brings back what another chat has made of a script since', async () => {
-  turn(a, 'one', { 'game.A': 'a1', 'game.B': 'b1' });
+test('a revert leaves and names what another chat has written in the background, and Cancel says no more of it', async () => {
   hub.store.setActiveChat('b');
-  turn(b, 'other', { 'game.A': 'a2' });
-  receive(b, 'script_diff', { path: 'game.B', originalContent: 'of another place', editedContent: 'x' });
-  hub.store.setActiveChat('a');
-  await rewind(0, true);
-  await cancel();
-  expect(game).toEqual({ 'game.A': 'a2', 'game.B': 'b1' });
-});
-
-/** What the page knows after a restart: whole chats only once they are opened. */
-function restart(): void {
-  const files = new Map(hub.projects.flatMap(({ chats }) => chats.map((chat) => [chat.id, stored(chat)])));
-  const manifest = serializeManifest(hub.projects, new StorePaths('/data'));
-  start([]);
-  hub.projects = projectsFromStorageManifest(JSON.parse(manifest), { selection: () => a, markDirty() {} });
-  hub.projectManager.syncManager.ensureChatLoaded = async (chat) => {
-    fillChat(chat, { state: 'found', content: files.get(chat.id), recovered: false }, '', a);
-    return true;
-  };
-  [a, b] = ['a', 'b'].map((id) => hub.store.getChatById(id)) as [Chat, Chat];
-}
-
-async function open(chat: Chat): Promise<void> {
-  if (isUnwritableChat(chat)) await hub.projectManager.syncManager.ensureChatLoaded(chat, 'default');
-  hub.store.setActiveChat(chat.id);
-}
-
-function moveToProject(chat: Chat, fields: Partial<Project>): void {
-  const [own] = hub.projects;
-  if (!own) return;
-  own.chats = own.chats.filter((other) => other !== chat);
-  hub.projects = [own, { ...own, id: 'other', chats: [chat], ...fields }];
-}
-
-test.each([
-  ['the other chat', undefined, 'a0', 'b1'],
-  ['the other chat, after an edit by hand,', undefined, 'by hand', 'b1'],
-  ['a chat of another project for the same game', {}, 'a0', 'b1'],
-  ['a chat of another project, in another game,', {}, 'of another game', 'a1'],
-  ['a chat with another Studio', { apiKey: 'another-key' }, 'a0', 'a1'],
-])('Cancel and a script that %s has written since the revert', async (_, project, found, left) => {
-  turn(a, 'one', { 'game.A': 'a1', 'game.B': 'b1' });
-  await rewind(0, true);
-  if (project) moveToProject(b, project);
-  game['game.A'] = found;
-  await open(b);
-  turn(b, 'other', { 'game.A': 'b1' });
-  await open(a);
-  await cancel();
-  expect(game).toEqual({ 'game.A': left, 'game.B': 'b1' });
-  // The next rewind still knows that the script was left as it was.
-  await rewind(0, true);
-  expect(game).toEqual({ 'game.A': 'a0', 'game.B': 'b0' });
-  await cancel();
-  expect(game).toEqual({ 'game.A': left, 'game.B': 'b1' });
-  expect(alerts).toEqual(left === 'b1' ? [expect.stringMatching(/:\n\ngame.A$/)] : []);
-});
-
-test('Cancel knows what another chat has written before the edit was opened again after a restart', async () => {
-  turn(a, 'one', { 'game.A': 'a1' });
-  await rewind(0, true);
-  restart();
-  await open(b);
-  turn(b, 'other', { 'game.A': 'b1' });
-  await vi.waitFor(() => expect(a._storageState).toBeUndefined());
-  restart();
-  await open(a);
-  await cancel();
-  expect([game['game.A'], alerts]).toEqual(['b1', [expect.stringMatching(/:\n\ngame.A$/)]]);
-});
-
-test('Cancel brings back what a chat that isn’t loaded has made of a script', async () => {
-  turn(a, 'one', { 'game.A': 'a1' });
-  await open(b);
-  turn(b, 'other', { 'game.A': 'b1' });
-  restart();
-  await open(a);
-  await rewind(0, true);
-  expect(game['game.A']).toBe('a0');
-  await cancel();
-  expect([game['game.A'], alerts]).toEqual(['b1', []]);
-});
-
-test('Cancel brings back what another chat has written in the background before a restart', async () => {
-  await open(b);
   type('other');
-  await open(a);
-  turn(a, 'one', { 'game.A': 'a1' });
-  write(b, 'game.A', 'b1');
-  restart();
-  await open(a);
+  hub.store.setActiveChat('a');
+  turn(a, 'one', { 'game.A': 'a1', 'game.B': 'b1' });
+  write(b, 'game.A', 'a2');
   await rewind(0, true);
+  expect(game).toEqual({ 'game.A': 'a2', 'game.B': 'b0' });
   await cancel();
-  expect([game['game.A'], alerts]).toEqual(['b1', []]);
+  expect([game, alerts]).toEqual([
+    { 'game.A': 'a2', 'game.B': 'b1' },
+    [expect.stringMatching(/elsewhere:\n\ngame.A$/)],
+  ]);
 });
-
-test.each(['game.A', '/A'])(
-  'Cancel after a second revert names the text that another chat has replaced (%s)',
-  async (path) => {
-    syncFiles();
-    game[path] = 'a0';
-    turn(a, 'one');
-    turn(a, 'two', { [path]: 'a1' });
-    await rewind(1, true);
-    await open(b);
-    turn(b, 'other', { [path]: 'b1' });
-    await open(a);
-    for (const named of [[expect.stringContaining(`:\n\n${path}`)], []]) {
-      await rewind(0, true);
-      expect(game[path]).toBe('a0');
-      await cancel();
-      expect([game[path], alerts.splice(0)]).toEqual(['b1', named]);
-    }
-  },
-);
 
 test.each([
   ['b a', 'b a', 'game.A'],
@@ -748,15 +639,15 @@ test.each([
     game[path] = 'a0';
     const chats = { a, b };
     turn(a, 'one', { [path]: 'a1' });
-    await open(b);
+    hub.store.setActiveChat('b');
     turn(b, 'other', { [path]: 'b1' });
     const inOrder = (order: string) => order.split(' ').map((id) => chats[id as 'a' | 'b']);
     for (const chat of inOrder(reverts)) {
-      await open(chat);
+      hub.store.setActiveChat(chat.id);
       await rewind(0, true);
     }
     for (const chat of inOrder(cancels)) {
-      await open(chat);
+      hub.store.setActiveChat(chat.id);
       await cancel();
     }
     if (game[path] !== 'b1') expect(alerts).toEqual([expect.stringContaining(`:\n\n${path}`)]);

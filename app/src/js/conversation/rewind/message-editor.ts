@@ -10,11 +10,8 @@ import { ChatMap } from '../../core/chat-map.ts';
 import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import { readText } from '../../core/outside-values.ts';
 import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat } from '../../core/records.ts';
-import type { InboundFrame, Received } from '../../protocol/frames.ts';
-import { MSG } from '../../protocol/messages.ts';
 import { readWrittenText } from '../../timeline/list/prompt-text.ts';
 import { findById } from '../../ui/dom.ts';
 import { mayUseKeyOf } from '../sending/key-check.ts';
@@ -31,6 +28,7 @@ import {
 import { EditBox } from './edit-box.ts';
 import {
   describeEdit,
+  refuseWhileEditing,
   reportNoRewind,
   reportNotReapplied,
   reportUnrestored,
@@ -38,7 +36,6 @@ import {
 } from './notices.ts';
 import { hideRewindModal, showChoiceLoading, showRewindModal } from './rewind-dialog.ts';
 import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
-import { noteInOpenEdits } from './studio-scripts.ts';
 
 /** From the click on "Edit from here" until the edit is open. */
 interface PendingEdit {
@@ -71,7 +68,6 @@ export class MessageEditor implements MessageEditorApi {
       this.reopenings.delete(chatId);
       if (reason === 'unsent') reopen?.(text);
     });
-    hub.store.turns.observe((frame, chatId) => this.noteAgentEdit(frame, chatId));
     // The question names no chat: it means the one behind it.
     hub.store.subscribe('activeChatId', () => this.pending && this.closeConfirmModal());
   }
@@ -82,6 +78,7 @@ export class MessageEditor implements MessageEditorApi {
     const { hub } = this;
     const chat = hub.store.getActiveChat();
     if (!chat || this.pending?.isConfirmed || this.isWritingScripts(chat.id)) return;
+    if (refuseWhileEditing(hub, chat)) return;
     // A prompt that is still being prepared would end the edit as soon as it leaves.
     if (hub.messageSender.isPreparingPrompt(chat.id)) return;
     const releaseQueue = hub.messageSender.holdQueue(chat.id);
@@ -131,7 +128,6 @@ export class MessageEditor implements MessageEditorApi {
   private async rewind(chat: Chat, message: EditedMessage, withRevert: boolean): Promise<string[]> {
     const { hub } = this;
     const isCodex = this.isCodex(chat);
-    this.closeEdit(chat);
     const backup = cutAfter(chat, message, isCodex);
     const { deletedTimeline, deletedDiffs } = backup;
     console.log(
@@ -353,19 +349,6 @@ export class MessageEditor implements MessageEditorApi {
   }
 
   // ---- scripts, file and screen
-
-  private noteAgentEdit(frame: Received<InboundFrame>, chatId: string | null): void {
-    const chat = chatId && this.hub.store.getChatById(chatId);
-    if (!chat || frame.type !== MSG.SCRIPT_DIFF || frame.isFileSync) return;
-    // By this time a revert of another chat finds the edit after a restart.
-    chat.updatedAt = Date.now();
-    noteInOpenEdits(this.hub, chat, {
-      scriptPath: readText(frame.path),
-      before: readText(frame.originalContent),
-      after: readText(frame.editedContent),
-      timestamp: chat.updatedAt,
-    });
-  }
 
   isWritingScripts(chatId: string): boolean {
     return this.writingChatIds.has(chatId);

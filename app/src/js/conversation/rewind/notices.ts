@@ -24,10 +24,10 @@ export function describeEdit(message: UserItem, backup: EditBackup | undefined):
 
 /** Scripts in which the revert has replaced more than what this chat's edits had made. */
 function findOthersWork({ reverts = {}, deletedDiffs, unrestoredScripts }: EditBackup): string[] {
-  const paths = Object.entries(reverts).flatMap(([key, { found, foundLater }]) => {
+  const paths = Object.entries(reverts).flatMap(([key, { found }]) => {
     const own = deletedDiffs.filter((entry) => scriptKey(entry) === key);
     const texts = own.flatMap(({ originalContent, editedContent }) => [originalContent, editedContent]);
-    const isOwnText = texts.some((text) => isSameText(text, foundLater ?? found ?? ''));
+    const isOwnText = texts.some((text) => isSameText(text, found ?? ''));
     // Each edit has begun from what the one before had made.
     const isUnbroken = own
       .slice(1)
@@ -70,7 +70,7 @@ export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
   report(
     hub,
     'Some Changes Were Not Reverted',
-    'could not be restored, and may still hold later changes',
+    'could not be restored, or may hold work from elsewhere',
     scripts,
   );
 }
@@ -79,7 +79,7 @@ export function reportNotReapplied(hub: Hub, scripts: readonly string[]): void {
   report(
     hub,
     'Some Changes Were Not Brought Back',
-    'could not be written again, and may hold newer changes or still be reverted',
+    'could not be written again, or may hold work from elsewhere',
     scripts,
   );
 }

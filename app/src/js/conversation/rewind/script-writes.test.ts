@@ -1,20 +1,17 @@
 /** What becomes of a script that several chats write, revert and bring back. The game is a map of texts. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { normalizeChatForRuntime } from '../../chats/storage/chat-records.ts';
-import { fillChat } from '../../chats/storage/load-chat.ts';
 import { projectsFromStorageManifest, serializeManifest } from '../../chats/storage/project-tree.ts';
 import { StorePaths } from '../../chats/storage/store-paths.ts';
-import { findProjectOfChat } from '../../core/project-of-chat.ts';
+import type { DiffFrame } from '../../core/contracts/timeline.ts';
 import type { Chat, ScriptText, UserItem } from '../../core/records.ts';
-import { isUnwritableChat } from '../../core/storage-state.ts';
-import { enforceDiffRollbackCap, noteChangesOfDeleted } from '../../models/diff-storage.ts';
 import { randomFrom } from '../../testing/random.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
+import { addToTimeline } from '../../timeline/list/timeline-writer.ts';
 import { applyBackup, cutAfter, discardBackup, findMessage } from './edit-backup.ts';
 import { describeEdit } from './notices.ts';
 import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
-import { noteInOpenEdits } from './studio-scripts.ts';
 
 const IDS = ['a', 'b', 'c'] as const;
 type ChatId = (typeof IDS)[number];
@@ -25,148 +22,112 @@ class World {
   fileWrites = 0;
   edgeAnswers = true;
   /** What happens while a revert saves its backup, and while a script is written. */
-  readonly meanwhile: Partial<Record<'save' | 'write', () => Promise<void>>> = {};
-  /** Chats whose files can't be read. */
-  readonly broken = new Set<string>();
-  private readonly files = new Map<string, string>();
-  private hub: TestHub = createTestHub({ chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })] });
+  readonly meanwhile: Partial<Record<'save' | 'write', () => void>> = {};
+  readonly hub: TestHub = createTestHub({
+    chats: [createTestChat({ id: 'a' }), createTestChat({ id: 'b' })],
+  });
 
   constructor(readonly path: string) {
-    const [project] = this.hub.projects;
-    if (project) this.hub.projects.push({ ...project, id: 'other', chats: [createTestChat({ id: 'c' })] });
-    this.connect();
-  }
-
-  private connect(): void {
-    this.hub.projectManager.syncManager.flushLocalSave = () => this.passTime('save');
-    this.hub.diffPreview = new DiffPreview(this.hub);
-    this.hub.diffPreview.restoreScriptViaEdge = async (_path, text) => {
+    const { hub } = this;
+    const [project] = hub.projects;
+    if (project) hub.projects.push({ ...project, id: 'other', chats: [createTestChat({ id: 'c' })] });
+    hub.store.setActiveChat(null);
+    hub.messageRenderer.addToTimeline = (item, chat = null) => addToTimeline(hub, item, chat);
+    hub.projectManager.syncManager.flushLocalSave = async () => this.passTime('save');
+    hub.diffPreview = new DiffPreview(hub);
+    hub.diffPreview.restoreScriptViaEdge = async (_path, text) => {
       if (this.edgeAnswers) this.text = text;
-      await this.passTime('write');
+      this.passTime('write');
       return this.edgeAnswers;
     };
-    const read = () =>
-      this.text === null ? { success: false, notFound: true } : { success: true, content: this.text };
     const write = (text: ScriptText) => {
       this.fileWrites += 1;
       this.text = text;
       return { success: true };
     };
     vi.stubGlobal('shellBridge', {
-      readFile: async () => read(),
+      readFile: async () =>
+        this.text === null ? { success: false, notFound: true } : { success: true, content: this.text },
       writeFile: async (_path: string, text: string) => write(text),
       deleteFile: async () => write(null),
     });
   }
 
-  private async passTime(during: 'save' | 'write'): Promise<void> {
+  private passTime(during: 'save' | 'write'): void {
     const happen = this.meanwhile[during];
     delete this.meanwhile[during];
-    await happen?.();
+    happen?.();
   }
 
-  async open(id: ChatId): Promise<Chat> {
+  open(id: ChatId): Chat {
     vi.advanceTimersByTime(10);
     const chat = this.hub.store.getChatById(id);
     if (!chat) throw new Error(`No chat ${id}`);
-    if (isUnwritableChat(chat)) await this.hub.projectManager.syncManager.ensureChatLoaded(chat, 'default');
     return chat;
   }
 
-  async write(id: ChatId, text: string): Promise<void> {
-    const chat = await this.open(id);
+  write(id: ChatId, text: string): void {
+    const chat = this.open(id);
+    const messageIndex = chat.timeline?.filter(({ type }) => type === 'user').length ?? 0;
+    addToTimeline(this.hub, { type: 'user', content: text }, chat);
     vi.advanceTimersByTime(10);
-    const timestamp = Date.now();
-    const item: UserItem = { id: `${timestamp}`, type: 'user', content: text, timestamp };
-    const chatMessageIndex = chat.timeline?.push(item);
-    const isFileSync = this.path.startsWith('/');
-    vi.advanceTimersByTime(10);
-    const edit = { scriptPath: this.path, originalContent: this.text ?? '', editedContent: text };
-    chat.diffs.push({
-      ...edit,
-      chatMessageIndex: Number(chatMessageIndex) - 1,
-      timestamp: Date.now(),
+    const { path } = this;
+    const isFileSync = path.startsWith('/');
+    const texts = { originalContent: this.text ?? '', editedContent: text };
+    const frame = {
+      path,
       isFileSync,
-      localPath: isFileSync ? this.path : null,
-    });
-    chat.updatedAt = Date.now();
-    const { scriptPath, originalContent: before, editedContent: after } = edit;
-    if (!isFileSync) noteInOpenEdits(this.hub, chat, { scriptPath, before, after, timestamp: Date.now() });
+      localPath: isFileSync && path,
+      ...texts,
+      chatMessageIndex: messageIndex,
+    };
+    this.hub.diffPreview.showToChat(frame as DiffFrame, chat, false);
     this.text = text;
   }
 
-  /** Edits another script so often that the older edits are given up. */
-  async workOn(id: ChatId): Promise<void> {
-    const chat = await this.open(id);
-    const edit = { scriptPath: 'game.Other', originalContent: '', editedContent: '', chatMessageIndex: 1 };
-    chat.diffs.push(...Array.from({ length: 200 }, () => ({ ...edit, timestamp: Date.now() })));
-    enforceDiffRollbackCap(chat);
-  }
-
-  /** Rewinds the chat and leaves its scripts as they are. */
-  async rewind(id: ChatId): Promise<void> {
-    const chat = await this.open(id);
-    const message = findMessage(chat, 0);
-    if (message) cutAfter(chat, message, false);
-  }
-
-  async delete(id: ChatId): Promise<void> {
-    const chat = await this.open(id);
-    const project = findProjectOfChat(this.hub.projects, chat);
-    if (project) noteChangesOfDeleted(project, chat);
-    this.hub.store.removeChat(id);
+  private openEdit(id: ChatId) {
+    const chat = this.open(id);
+    const { editBackup: backup } = chat;
+    const message = backup && findMessage(chat, backup.messageIndex);
+    if (!message) throw new Error(`Chat ${id} has no open edit`);
+    return { chat, backup, message };
   }
 
   /** Gives what the user reads: the alert's scripts and the note in the edit. */
   async revert(id: ChatId, messageIndex = 0): Promise<string> {
-    const chat = await this.open(id);
+    const chat = this.open(id);
     const message = findMessage(chat, messageIndex);
     if (!message) throw new Error(`Chat ${id} has no message ${messageIndex}`);
     const backup = cutAfter(chat, message, false);
-    chat.updatedAt = Date.now();
     const failed = await restoreWorkspaceDiffsToOriginal(this.hub, chat, backup);
     return [...failed, describeEdit(message.item, backup)].join('\n');
   }
 
   async cancel(id: ChatId): Promise<string> {
-    const chat = await this.open(id);
-    const backup = chat.editBackup;
-    const message = backup && findMessage(chat, backup.messageIndex);
-    if (!message) throw new Error(`Chat ${id} has no open edit`);
+    const { chat, backup, message } = this.openEdit(id);
     const failed = await reapplyEditedDiffs(this.hub, chat, backup);
-    chat.updatedAt = Date.now();
     applyBackup(chat, backup, message);
     return failed.join('\n');
   }
 
-  async send(id: ChatId): Promise<void> {
-    const chat = await this.open(id);
-    if (chat.editBackup) discardBackup(chat, chat.editBackup);
-    chat.updatedAt = Date.now();
+  send(id: ChatId): void {
+    const { chat, backup } = this.openEdit(id);
+    discardBackup(chat, backup);
   }
 
-  /** Starts the application anew. At first only the manifest is read, and each chat when it is opened. */
   restart(): void {
-    const all = this.hub.projects.flatMap(({ chats }) => chats);
-    for (const chat of all) if (!isUnwritableChat(chat)) this.files.set(chat.id, JSON.stringify(chat));
-    const manifest = JSON.parse(serializeManifest(this.hub.projects, new StorePaths('/data')));
+    const { hub } = this;
     const selection = createTestChat();
-    this.hub = createTestHub({ chats: [] });
-    this.hub.projects = projectsFromStorageManifest(manifest, {
-      selection: () => selection,
-      markDirty() {},
-    });
-    this.hub.projectManager.syncManager.ensureChatLoaded = async (chat) => {
-      const id = typeof chat === 'string' ? chat : chat.id;
-      if (this.broken.has(id)) return false;
-      const record = this.hub.store.getChatById(id);
-      const content = JSON.parse(this.files.get(id) ?? '');
-      if (record && isUnwritableChat(record)) {
-        fillChat(record, { state: 'found', content, recovered: false }, '', selection);
-      }
-      return true;
-    };
-    this.connect();
+    const files = new Map(
+      hub.projects.flatMap(({ chats }) => chats).map((chat) => [chat.id, JSON.stringify(chat)]),
+    );
+    const manifest = JSON.parse(serializeManifest(hub.projects, new StorePaths('/data')));
+    hub.projects = projectsFromStorageManifest(manifest, { selection: () => selection, markDirty() {} });
+    for (const project of hub.projects) {
+      project.chats = project.chats.map(
+        ({ id }) => normalizeChatForRuntime(id, JSON.parse(files.get(id) ?? ''), selection).chat,
+      );
+    }
   }
 }
 
@@ -183,7 +144,6 @@ afterEach(() => {
 
 const GAME = 'game.Shop';
 const FILE = '/Shop.luau';
-const LONG = 'local Shop = {}\nShop.price = 10\nShop.name = "Lamps"\nreturn Shop';
 
 /** Each step is a chat and what it does, or `hand` with the text that the user writes. */
 async function play(world: World, story: string): Promise<string[]> {
@@ -191,104 +151,58 @@ async function play(world: World, story: string): Promise<string[]> {
   for (const step of story.split(', ')) {
     const [who = '', verb, text = ''] = step.split(' ');
     const id = who as ChatId;
-    const told = { text: '' };
-    if (who === 'hand') world.text = verb === 'deletes' ? null : (verb ?? '').replace('LONG', LONG);
+    let told = '';
+    if (who === 'hand') world.text = verb === 'deletes' ? null : (verb ?? '');
     else if (who === 'restart') world.restart();
     else if (who === 'edge') world.edgeAnswers = verb === 'answers';
-    else if (verb === 'writes') await world.write(id, text.replace('LONG', LONG));
-    else if (verb === 'works') await world.workOn(id);
+    else if (who === 'nobody') for (const project of world.hub.projects) delete project.scriptAuthors;
+    else if (verb === 'writes') world.write(id, text);
     else if (verb === 'during-save') world.meanwhile.save = () => world.write(id, text);
     else if (verb === 'during-write') world.meanwhile.write = () => world.write(id, text);
-    else if (verb === 'reverts') told.text = await world.revert(id, Number(text));
-    else if (verb === 'rewinds') await world.rewind(id);
-    else if (verb === 'breaks') world.broken.add(id);
-    else if (verb === 'is') await world.delete(id);
-    else if (verb === 'cancels') told.text = await world.cancel(id);
-    else if (verb === 'sends') await world.send(id);
+    else if (verb === 'reverts') told = await world.revert(id, Number(text));
+    else if (verb === 'is') world.hub.store.removeChat(id);
+    else if (verb === 'leaves') Object.assign(world.hub.projects[1] ?? {}, { apiKey: 'another-key' });
+    else if (verb === 'cancels') told = await world.cancel(id);
+    else if (verb === 'sends') world.send(id);
     else throw new Error(`Unknown step: ${step}`);
-    if (told.text.includes(world.path)) named.push(step);
+    if (told.includes(world.path)) named.push(step);
   }
   return named;
 }
 
 test.each<[path: string, story: string, text: ScriptText, named: string]>([
-  // Another chat's newer work
+  // A script that another chat has written since is left
   [GAME, 'a writes 1, b writes 2, a reverts, a cancels', '2', 'a reverts'],
-  [GAME, 'a writes LONG, hand LONG-- by hand, b writes 2, a reverts, a cancels', '2', 'a reverts'],
-  [GAME, 'a writes 1, hand unlike, b writes 2, a reverts', '2', 'a reverts'],
-  [
-    GAME,
-    'b writes 0b, a writes 1, b reverts, b sends, b writes 2, a reverts, a cancels',
-    '2',
-    'b reverts, a reverts',
-  ],
+  [GAME, 'a writes 1, b writes 2, a writes 3, a reverts, a cancels', '3', 'a reverts'],
   [GAME, 'a writes 1, b writes 2, restart, a reverts, restart, a cancels', '2', 'a reverts'],
-  [GAME, 'a writes 1, b writes 2, b rewinds, b sends, a reverts, a cancels', '2', 'a reverts'],
+  [GAME, 'a writes 1, b writes 2, b is deleted, restart, a reverts', '2', 'a reverts'],
   [GAME, 'a writes 1, a reverts, b writes 2, a cancels', '2', 'a cancels'],
-  [GAME, 'a writes 1, a reverts, hand unlike, b writes 2, a cancels', '2', 'a cancels'],
-  [GAME, 'a writes 1, a reverts, restart, b writes 2, b is deleted, a cancels', '2', 'a cancels'],
-  [
-    GAME,
-    'a writes 1, a writes 2, a reverts 1, b writes 3, a reverts 0, a cancels',
-    '3',
-    'a reverts 0, a cancels',
-  ],
-  [GAME, 'a writes 1, b writes 2, b reverts, a reverts, a cancels, b cancels', '2', ''],
-  [GAME, 'a writes 1, b writes 2, b reverts, a reverts, b cancels, a cancels', '1', 'b cancels'],
-  [
-    GAME,
-    'a writes 1, b writes 2, c writes 3, b reverts, a reverts, restart, a cancels, b cancels',
-    '3',
-    'b reverts',
-  ],
-  [
-    GAME,
-    'a writes 1, b writes 2, b works on, b writes 3, b works on, a reverts, a cancels',
-    '3',
-    'a reverts',
-  ],
-  [GAME, 'a writes 1, b writes 2, b works on, restart, a reverts, restart, a cancels', '2', 'a reverts'],
-  [GAME, 'a writes 1, b writes 2, b breaks, restart, a reverts, a cancels', '2', 'a reverts'],
-  [GAME, 'b writes 1, a writes 2, b breaks, restart, a reverts, a cancels', '2', ''],
-  // The other chat is deleted, and its texts with it
-  [GAME, 'a writes 1, b writes 2, b is deleted, restart, a reverts, a cancels', '2', 'a reverts'],
-  [GAME, 'a writes 1, b writes 2, b reverts, b is deleted, a reverts, a cancels', '1', 'a reverts'],
+  [GAME, 'a writes 1, a reverts, restart, b writes 2, b is deleted, restart, a cancels', '2', 'a cancels'],
+  // One that another chat has written before is its own
+  [GAME, 'a writes 1, b writes 2, a writes 3, a reverts 1', '2', ''],
+  [GAME, 'a writes 1, b writes 2, a writes 3, restart, a reverts 1, restart, a cancels', '3', ''],
   [GAME, 'b writes 1, a writes 2, b is deleted, a reverts, a cancels', '2', ''],
   // The other chat's work comes while a revert or its undoing is on its way
-  [GAME, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts'],
+  [GAME, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts, a cancels'],
   [GAME, 'a writes 1, a reverts, b during-save 2, a cancels', '2', 'a cancels'],
-  [
-    GAME,
-    'a writes 1, a writes 2, a reverts 1, b during-save 3, a reverts 0, a cancels',
-    '3',
-    'a reverts 0, a cancels',
-  ],
   [GAME, 'a writes 1, b during-write 2, a reverts, a cancels', '2', 'a reverts, a cancels'],
   [GAME, 'a writes 1, a reverts, b during-write 2, a cancels', '2', 'a cancels'],
-  [FILE, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts'],
-  // A second revert that fails, or finds again what the first had found
-  [
-    GAME,
-    'a writes 1, a writes 2, a reverts 1, edge fails, a reverts 0, edge answers, a cancels',
-    '2',
-    'a reverts 0',
-  ],
-  [
-    GAME,
-    'a writes 1, a writes 2, a reverts 1, edge fails, a reverts 0, edge answers, a reverts 0, a cancels',
-    '2',
-    'a reverts 0',
-  ],
-  [
-    FILE,
-    'a writes 1, a writes 2, a reverts 1, hand 3, a reverts 0, hand 2, a reverts 0, a cancels',
-    '2',
-    'a reverts 0, a cancels',
-  ],
-  // A project of its own: the same game, or another one
+  // Projects share a Studio unless they have keys of their own
   [GAME, 'a writes 1, c writes 2, a reverts, a cancels', '2', 'a reverts'],
-  [GAME, 'a writes 1, hand unlike, c writes 2, hand 1, a reverts, a cancels', '1', ''],
+  [GAME, 'c leaves, a writes 1, c writes 2, a reverts', '0', ''],
+  // An earlier version didn't note who writes
+  [GAME, 'a writes 1, nobody notes, a reverts, a cancels', '1', 'a reverts'],
+  // A text that the chat hasn't written itself, and a Studio that can't be reached
+  [GAME, 'a writes 1, hand 2, a writes 3, a reverts', '0', 'a reverts'],
+  [GAME, 'a writes 1, edge fails, a reverts, edge answers, a cancels', '1', 'a reverts'],
+  [
+    GAME,
+    'a writes 1, a reverts, edge fails, a cancels, edge answers, a reverts, a cancels',
+    '1',
+    'a cancels',
+  ],
   // A synced file
+  [FILE, 'a writes 1, b during-save 2, a reverts, a cancels', '2', 'a reverts, a cancels'],
   [FILE, 'a writes 1, hand 0, a reverts, a cancels', '0', ''],
   [FILE, 'a writes 1, hand 2, a reverts, a cancels', '2', 'a reverts'],
   [FILE, 'a writes 1, hand deletes, a reverts, a cancels', null, 'a reverts'],
@@ -296,32 +210,10 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
   [FILE, 'a writes 1, a reverts, hand 2, a cancels', '2', 'a cancels'],
   [FILE, 'hand deletes, a writes 1, a reverts', null, ''],
   [FILE, 'hand deletes, a writes 1, a reverts, a cancels', '1', ''],
-  [FILE, 'hand deletes, a writes 1, a reverts, hand 2, a reverts, a cancels', '2', 'a reverts, a cancels'],
+  [FILE, 'hand deletes, a writes 1, hand deletes, a reverts, a cancels', null, ''],
 ])('%s: %s', async (path, story, text, named) => {
   const world = new World(path);
   expect([await play(world, story), world.text]).toEqual([named.split(', ').filter(Boolean), text]);
-});
-
-const SEEDS = 100;
-
-test.each<[stored: object, found: string, text: string, named: string]>([
-  [{}, '0', '1', ''],
-  [{ unrestoredScripts: [GAME] }, '1', '1', ''],
-  [{ laterTexts: { [GAME]: '2' } }, '0', '2', ''],
-  [{ newerTexts: { [GAME]: '3' } }, '3', '3', GAME],
-  [{ laterTexts: { [GAME]: '3' }, newerTexts: { [GAME]: '3' } }, '0', '3', GAME],
-])('Cancel of an edit that an earlier version left open, with %j', async (stored, found, text, named) => {
-  const world = new World(GAME);
-  await world.write('a', '1');
-  const chat = await world.open('a');
-  const [message] = chat.timeline ?? [];
-  const editBackup = { messageIndex: 0, deletedDiffs: chat.diffs, revertedScripts: [GAME], ...stored };
-  Object.assign(
-    chat,
-    normalizeChatForRuntime('a', { ...chat, timeline: [message], diffs: [], editBackup }, chat).chat,
-  );
-  world.text = found;
-  expect([await world.cancel('a'), world.text]).toEqual([named, text]);
 });
 
 test('a file that holds the right text already is not written', async () => {
@@ -332,12 +224,15 @@ test('a file that holds the right text already is not written', async () => {
 
 /** A script keeps most of its lines over the changes of one story. */
 const LINES = 30;
+const SEEDS = 100;
 const linesOf = (text: ScriptText) => text?.split('\n') ?? [];
 
-/** What the user has of a chat's open edit: the texts that its reverts have found, and the last that they have left. */
+/** The text that an open edit's revert has found, and the one that it has left. */
 interface OpenRevert {
-  found: ScriptText[];
+  found: ScriptText;
   left: ScriptText;
+  at: number;
+  isReverted: boolean;
 }
 
 /**
@@ -356,6 +251,7 @@ test.each([
     world.text = Array.from({ length: LINES }, (_, line) => `first ${line}`).join('\n');
     const knowable = new Set<ScriptText>([world.text]);
     const open = new Map<ChatId, OpenRevert>();
+    const lastWrites = new Map<ChatId, number>();
     const story: string[] = [];
     const edit = (author: string) =>
       linesOf(world.text).with(random(LINES), `${author} ${story.length}`).join('\n');
@@ -363,15 +259,14 @@ test.each([
       const id = IDS[random(3)] ?? 'a';
       const before: ScriptText = world.text;
       const revert = open.get(id);
-      const messages = (await world.open(id)).timeline?.length ?? 0;
+      const prompts = world.open(id).timeline?.filter((item): item is UserItem => item.type === 'user') ?? [];
+      const haveOthersWritten = (since: number) =>
+        [...lastWrites].some(([other, time]) => other !== id && time > since);
+      const check = (isSound: boolean, problem: string) => {
+        if (!isSound)
+          throw new Error(`${problem}, seed ${seed}: ${story.join(', ')}\n${before}\n->\n${world.text}`);
+      };
       const choice = random(10);
-      const losesWorkOfOthers = () =>
-        knowable.has(before) &&
-        linesOf(before).some(
-          (line) => /^[abc] /.test(line) && !line.startsWith(id) && !linesOf(world.text).includes(line),
-        );
-      const fail = (problem: string) =>
-        `${problem}, seed ${seed}: ${story.join(', ')}\n${before}\n->\n${world.text}`;
       if (choice === 0) {
         story.push('restart');
         world.restart();
@@ -383,30 +278,32 @@ test.each([
         story.push(`${id} cancels`);
         const isNamed = (await world.cancel(id)).includes(path);
         open.delete(id);
-        const isUntouched = before === revert.left;
-        const wanted = revert.found.filter((text) => knowable.has(text));
-        if (isNamed && isUntouched && revert.found.length < 2 && writers === 'chats only')
-          throw new Error(fail('Named without a reason'));
-        if (!isNamed && wanted.some((text) => text !== world.text)) throw new Error(fail('Not brought back'));
-        if (!isNamed && !isUntouched && knowable.has(before) && world.text !== before)
-          throw new Error(fail('Newer work replaced'));
-      } else if (revert && choice < 8) {
+        if (isNamed || !revert.isReverted) {
+          check(world.text === before, 'Named and written');
+          if (isNamed && path === GAME) check(haveOthersWritten(revert.at), 'Named without a reason');
+        } else if (knowable.has(before) && knowable.has(revert.found)) {
+          check(world.text === revert.found, 'Not brought back');
+          check(before === revert.left || before === revert.found, 'Newer work replaced');
+        }
+      } else if (revert) {
         story.push(`${id} sends`);
-        await world.send(id);
+        world.send(id);
         open.delete(id);
-      } else if (revert || (messages > 0 && choice < 6)) {
-        const index = random(messages);
+      } else if (prompts.length > 0 && choice < 6) {
+        const index = random(prompts.length);
         story.push(`${id} reverts ${index}`);
-        const told = await world.revert(id, index);
-        const found = revert?.found ?? [];
-        const hasEdits = (await world.open(id)).editBackup?.deletedDiffs.length !== 0;
-        const isNew = hasEdits && before !== revert?.left && (found.length > 0 || before !== world.text);
-        open.set(id, { found: isNew ? [...found, before] : found, left: world.text });
-        if (told.startsWith(path) && writers === 'chats only') throw new Error(fail('Left without a reason'));
-        if (!told.includes(path) && losesWorkOfOthers()) throw new Error(fail('Taken back'));
+        const isNamed = (await world.revert(id, index)).includes(path);
+        const isReverted = path in (world.open(id).editBackup?.reverts ?? {});
+        open.set(id, { found: before, left: world.text, at: Date.now(), isReverted });
+        const lost = linesOf(before).filter((line) => !linesOf(world.text).includes(line));
+        const isOthersLost = lost.some((line) => /^[abc] /.test(line) && !line.startsWith(id));
+        if (!isNamed && knowable.has(before)) check(!isOthersLost, 'Taken back');
+        if (isNamed && path === GAME && writers === 'chats only')
+          check(haveOthersWritten(prompts[index]?.timestamp ?? 0), 'Left without a reason');
       } else {
         story.push(`${id} writes`);
-        await world.write(id, edit(id));
+        world.write(id, edit(id));
+        lastWrites.set(id, Date.now());
         knowable.add(world.text);
       }
     }

@@ -17,6 +17,7 @@ import { placeEditCard } from '../activity/row-element.ts';
 import { messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { createDiffCard, DEFAULT_SCRIPT_NAME, readDiffContent, type ScriptRange } from './diff-card.ts';
+import { noteScriptAuthor } from './script-authors.ts';
 import { openScriptInStudio, restoreLocalFile, restoreScriptViaEdge } from './script-files.ts';
 
 /** The agent's script edits: what the chat shows of each, and the whole texts that a rewind takes back. */
@@ -33,6 +34,7 @@ export class DiffPreview implements DiffPreviewApi {
       console.log('[DIFF STORAGE] Skipped a repeated diff of', scriptPath);
       return;
     }
+    if (!frame.isFileSync) noteScriptAuthor(this.hub, chat, scriptPath);
     this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType });
     const content = compactDiffContent(frame);
     const item = this.hub.messageRenderer.addToTimeline(
