@@ -216,7 +216,7 @@ mkdir -p §{d:-~/x}
 cd src && cd "$_" && rm -rf *
 files=(f csv); rm "§{files[0]}"
 x=f; rm "§{!x}"
-declare -i n=1+1; touch $n
+declare -i n=1+1; touch "o$n"
 set -C; echo a > f
 x="f csv"; echo a > $x
 echo a 3> f

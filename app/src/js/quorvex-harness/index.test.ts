@@ -85,9 +85,9 @@ describe('a file operation that fails ends the run', () => {
     answer(await frame(0), { error: 'no such file' });
     expect(await frame(1)).toMatchObject({
       stdout: '',
-      stderr: 'no such file\n',
+      stderr: 'a.txt: no such file\n',
       exit_code: 1,
-      error: 'no such file',
+      error: 'a.txt: no such file',
     });
   });
 
@@ -96,14 +96,17 @@ describe('a file operation that fails ends the run', () => {
     request('r1', 'mkdir a');
     const operation = await frame(0);
     vi.advanceTimersByTime(30_000);
-    expect(await frame(1)).toMatchObject({ stderr: 'Timed out waiting for mkdir\n', exit_code: 1 });
+    expect(await frame(1)).toMatchObject({
+      stderr: 'Timed out waiting for mkdir; the run ended there, and these changes stand: perhaps a\n',
+      exit_code: 1,
+    });
     expect(answer(operation, {})).toBe(true);
   });
 
   test('when the socket is closed', async () => {
     const { request, frame, socket } = connect();
     socket.open = false;
-    request('r1', 'touch a');
+    request('r1', 'cat a');
     expect(await frame(1)).toMatchObject({ stderr: 'WebSocket is not open\n', exit_code: 1 });
   });
 });

@@ -44,9 +44,33 @@ export function passOver<Nothing>(nothing: Nothing, tell = (_message: string): v
   };
 }
 
-/** What the helper is told of a run that a failure ended: its message and exit code, and none of the output. */
-export function failedRun(error: unknown): CommandResult {
-  const message = errorMessageOr(error, 'Harness execution failed');
+/** The helper's refusal of a path, which its message often doesn't name. */
+export class PathError extends Error {
+  constructor(
+    message: string,
+    readonly path: string,
+  ) {
+    super(message);
+  }
+}
+
+const MAX_NAMED_CHANGES = 20;
+
+/**
+ * What the helper is told of a run that a failure ended: its message and exit code, and none of the output. `changed`
+ * names the files that a script has changed until then, or the agent would make its changes again.
+ */
+export function failedRun(error: unknown, changed?: readonly string[]): CommandResult {
+  const reason = errorMessageOr(error, 'Harness execution failed');
+  const isUnnamed = error instanceof PathError && !reason.includes(error.path);
+  const message = (isUnnamed ? `${error.path}: ${reason}` : reason) + (changed ? standing(changed) : '');
   const { exitCode, timedOut } = error instanceof ShellError ? error : { exitCode: 1, timedOut: false };
   return result('', `${message}\n`, exitCode, message, timedOut);
+}
+
+function standing(changed: readonly string[]): string {
+  if (changed.length === 0) return '; the run ended there, before any change';
+  const others = changed.length - MAX_NAMED_CHANGES;
+  const names = changed.slice(0, MAX_NAMED_CHANGES).join(', ') + (others > 0 ? ` and ${others} more` : '');
+  return `; the run ended there, and these changes stand: ${names}`;
 }

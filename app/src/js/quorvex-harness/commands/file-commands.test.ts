@@ -84,19 +84,19 @@ testCommands(FILES, [
   ['basename "C:\\x\\y.txt"', 'y.txt\n'],
   ['cp a', '', 'cp: expected source and destination\n', 1],
   ['mv a b c', '', 'mv: expected source and destination\n', 1],
-  ['rm nosuch; echo after', '', 'nosuch: No such file or directory\n', 1],
+  [
+    'rm nosuch; echo after',
+    '',
+    'nosuch: No such file or directory; the run ended there, before any change\n',
+    1,
+  ],
   ['find nosuch', '', "find: 'nosuch': No such file or directory\n", 1],
   ['find -H src/util -print', 'src/util\nsrc/util/math.lua\n'],
 ]);
 
 /** What `find` can't judge it refuses, since its output is piped into `rm`. */
 testCommands(FILES, [
-  [
-    "find . -mtime +1 -name '*.lua' | xargs rm",
-    '',
-    "find: unsupported test or action '-mtime'\nfind: unsupported test or action '-mtime', so not every change was made\n",
-    1,
-  ],
+  ["find . -mtime +1 -name '*.lua' | xargs rm", '', "find: unsupported test or action '-mtime'\n", 1],
   ['find . -name *.txt', '', "find: 'b.txt' has to come before the tests, or in quotes behind one\n", 1],
   ['find . ! -name a.txt -delete', '', "find: unsupported test or action '-delete'\n", 1],
   ["find . '(' -name a.txt", '', "find: missing ')'\n", 1],

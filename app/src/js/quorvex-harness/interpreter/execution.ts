@@ -30,7 +30,6 @@ export async function runSequence(
   shell: ShellRunner,
   nodes: readonly ShellNode[],
   input: CommandInput,
-  onDone?: (node: ShellNode) => void,
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
@@ -39,7 +38,6 @@ export async function runSequence(
   for (const node of nodes) {
     shell.checkTimeout();
     last = await runNode(shell, node, input);
-    onDone?.(node);
     output.add(last);
     if (isEnding(last)) break;
   }
@@ -58,11 +56,8 @@ const CHECKED_BY_ERREXIT: ReadonlySet<ShellNode['type']> = new Set([
 
 async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput): Promise<CommandResult> {
   const outer = shell.statement;
-  shell.statement = { input, stderr: '', exitCode: 0, isShown: shell.trust.showsWords(node) };
-  const outcome = await runExecutionNode(shell, node, input).catch((error) =>
-    shell.trust.failAlone(error, node),
-  );
-  shell.trust.finish(node);
+  shell.statement = { node, input, stderr: '', exitCode: 0, isShown: shell.trust.showsWords(node) };
+  const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.trust.failAlone(error));
   const stderr = shell.statement.stderr + outcome.stderr;
   shell.statement = outer;
   shell.lastExitCode = outcome.exitCode;

@@ -98,10 +98,18 @@ export async function withRedirects(
   // The names mean what they meant before a `cd` among the commands.
   const reached = shell.workdir;
   shell.workdir = workdir;
-  for (const { path, text, append } of files) await shell.writeFile(path, text, append);
+  let { exitCode } = outcome;
+  for (const { path, text, append } of files) {
+    const refused = await shell
+      .writeFile(path, text, append)
+      .catch((error: unknown) => shell.trust.failAlone(error));
+    if (!refused) continue;
+    results.stderr.add(refused.stderr);
+    exitCode = refused.exitCode;
+  }
   shell.workdir = reached;
   return capResult(
-    { ...outcome, stdout: results.stdout.text, stderr: results.stderr.text },
+    { ...outcome, exitCode, stdout: results.stdout.text, stderr: results.stderr.text },
     shell.maxOutputBytes,
   );
 }

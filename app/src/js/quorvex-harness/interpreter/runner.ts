@@ -1,10 +1,12 @@
+import { errorCode, errorMessage } from '../../core/errors.ts';
 import type { CommandInput, CommandResult, DirectoryEntry, FileStat, ShellFlag } from '../command.ts';
 import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
 import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult, type OutputStreams } from '../output.ts';
-import { basename, parentOf, placeOf, trimTrailingSlashes } from '../paths.ts';
-import { failedRun, refuse, refuseExcess, ShellError } from '../results.ts';
+import { basename, parentOf, placeOf, relativePath, trimTrailingSlashes } from '../paths.ts';
+import { NO_ANSWER } from '../request.ts';
+import { failedRun, PathError, refuse, refuseExcess, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
 import { prepareCommand } from '../syntax/prepare.ts';
 import type { ShellNode } from '../syntax/tree.ts';
@@ -39,6 +41,7 @@ const READING_OPERATIONS: readonly string[] = ['read_file', 'list_dir', 'stat'];
 
 /** What the substitutions in the words of one statement read and leave behind. */
 export interface Statement {
+  readonly node?: ShellNode;
   readonly input: CommandInput;
   stderr: string;
   /** Exit code of the last substitution. */
@@ -63,6 +66,8 @@ export class ShellRunner extends FileRequests {
   /** The files of the redirections around the running command. They are written when it is done. */
   openFiles: readonly OpenFile[] = [];
   streams: OutputStreams = {};
+  /** The files and folders that this run has changed, as they are called from its first working folder. */
+  private readonly changed = new Set<string>();
   private outputBudget: number;
   private nesting = 0;
   private readonly deadlineAt: number;
@@ -96,7 +101,9 @@ export class ShellRunner extends FileRequests {
 
   /** Runs the command line of the request. Never fails: a failure that ends the run is its answer. */
   async run(commandLine: string): Promise<CommandResult> {
-    const last = await this.evaluate(commandLine, noInput()).catch(failedRun);
+    const last = await this.evaluate(commandLine, noInput()).catch((error) =>
+      failedRun(error, this.trust.onlyReads ? undefined : [...this.changed]),
+    );
     if (last.signal === 'exit' || last.signal === 'return') {
       last.signal = undefined;
       last.signalDepth = undefined;
@@ -110,7 +117,7 @@ export class ShellRunner extends FileRequests {
     const { parseScript } = await this.harness.loadParser();
     const statements = parseScript(prepareCommand(commandLine));
     this.trust.expect(statements, commandLine);
-    return this.nested(() => runSequence(this, statements, input, (done) => this.trust.leaveBehind(done)));
+    return this.nested(() => runSequence(this, statements, input));
   }
 
   replacedText(path: string): string | undefined {
@@ -288,14 +295,27 @@ export class ShellRunner extends FileRequests {
 
   protected async requestFile(path: string, operation: FileOperation): Promise<unknown> {
     this.checkTimeout();
-    if (!READING_OPERATIONS.includes(operation.operation)) await this.checkChange(path);
-    if (operation.operation === 'rename') await this.checkChange(operation.target_path);
+    const changes = changedPaths(path, operation);
+    for (const change of changes) await this.checkChange(change);
     if (operation.operation === 'read_file') this.refuseReplaced(path);
-    const { requestId } = this.options;
-    const answer = await this.harness.requestFS(requestId, { workdir: this.workdir, path, ...operation });
+    const { requestId, workdir } = this.options;
+    const names = changes.map((change) => relativePath(workdir, placeOf(this.workdir, change)));
+    const request = { workdir: this.workdir, path, ...operation };
+    const answer = await this.harness.requestFS(requestId, request).catch((error: unknown) => {
+      if (errorCode(error) !== NO_ANSWER) throw new PathError(errorMessage(error), path);
+      // The helper may still carry it out.
+      for (const name of names) this.changed.add(`perhaps ${name}`);
+      throw error;
+    });
+    for (const name of names) this.changed.add(name);
     this.checkTimeout();
     return answer;
   }
+}
+
+function changedPaths(path: string, operation: FileOperation): string[] {
+  if (READING_OPERATIONS.includes(operation.operation)) return [];
+  return operation.operation === 'rename' ? [path, operation.target_path] : [path];
 }
 
 function refill<Value>(map: Map<string, Value>, entries: readonly (readonly [string, Value])[]): void {

@@ -82,7 +82,7 @@ describe('control flow', () => {
 describe('redirections', () => {
   testCommands(FILES, [
     ['frob > o 2>&1; cat o', 'frob: command not supported\n'],
-    ['frob > o', '', 'frob: command not supported, so o was left as it is\n', 2],
+    ['frob > o', '', 'frob: command not supported\nfrob: command not supported, so o was left as it is\n', 2],
     ['cat <> a.txt; echo $?', '2\n', 'unsupported redirect: redirect(57)\n'],
     ['echo a > NUL; echo b >&-; echo c >&1; echo e >&o; cat o', 'c\ne\n'],
     ['echo d >&7', '', 'file descriptor 7: not supported\n', 2],
@@ -94,7 +94,7 @@ describe('redirections', () => {
   test('the empty path is never sent', async () => {
     const { run, files } = createTestShell(FILES);
     expect(await run('rm -rf "$UNSET"; echo a > "$UNSET"')).toMatchObject({
-      stderr: 'No such file or directory\n',
+      stderr: 'No such file or directory; the run ended there, before any change\n',
       exitCode: 1,
     });
     expect(files.requests).toEqual([]);

@@ -1,5 +1,5 @@
 import type { CommandResult } from '../command.ts';
-import { result, ShellError, UnsupportedError } from '../results.ts';
+import { refuse, result, UnsupportedError } from '../results.ts';
 import type { ShellNode } from '../syntax/tree.ts';
 import { joinLines } from '../text.ts';
 import { countsWords, isEcho, isViewer, onlyTell, showsExcerpt } from './audience.ts';
@@ -22,9 +22,9 @@ const MAX_NOTICES = 10;
  *   word, or decides what a script does to files, has to be the real one.
  * - A form that we lack fails its statement alone, and an option that we lack may be left out. Either is named in the
  *   run's own standard error, past every redirection, also when the run ends early.
- * - After a statement has failed in this way, or an answer that had to be the real one has left something out, no file
- *   changes any more.
- * - A run that hasn't made every change that Bash would have made doesn't succeed.
+ * - After a statement has failed in this way, or an answer that had to be the real one has left something out, every
+ *   change of a file is refused, and the script reads on.
+ * - A script that may have lost a change in this way doesn't succeed: `awk … && rm f; echo done`.
  */
 export class Trust {
   /** The first form that a statement has failed at. */
@@ -41,12 +41,8 @@ export class Trust {
   private readsStatus = false;
   /** The script changes no file, so it does no harm that an answer is more convenient than the real one. */
   onlyReads = true;
-  /** The statements that change files and haven't been carried out. */
-  private readonly openChanges = new Set<ShellNode>();
-  /** The statement whose failure has ended the run. */
-  private endedAt: ShellNode | undefined;
 
-  constructor(private readonly shell: Pick<ShellRunner, 'flags' | 'functions'>) {}
+  constructor(private readonly shell: Pick<ShellRunner, 'flags' | 'functions' | 'statement'>) {}
 
   // ---- what a command asks before it answers
 
@@ -82,53 +78,31 @@ export class Trust {
   }
 
   /** What becomes of a statement with a form that we lack; any other error ends the run. */
-  failAlone(error: unknown, node?: ShellNode): CommandResult {
-    if (!(error instanceof UnsupportedError)) {
-      if (node) this.endAt(node);
-      throw error;
-    }
-    if (!this.failure) this.note(error.message);
+  failAlone(error: unknown): CommandResult {
+    if (!(error instanceof UnsupportedError)) throw error;
+    this.note(error.message);
     this.failure ??= error;
+    const { node } = this.shell.statement;
+    if (this.outputIsUsed || this.statusIsUsed || (node && findChanges([node]).length > 0))
+      this.doubt ??= error;
     return result('', `${error.message}\n`, error.exitCode);
   }
 
-  /**
-   * A failure leaves a statement, and then all that stand around it. The change that has failed speaks for itself,
-   * unless a loop would have gone on with the next one.
-   */
-  private endAt(node: ShellNode): void {
-    this.endedAt ??= node;
-    if (node === this.endedAt) this.openChanges.delete(node);
-    else if (/^(?:c?for|while)$/.test(node.type))
-      for (const change of findChanges([node])) this.openChanges.add(change);
-  }
-
-  /** Ends the run when a file is about to change that Bash might have left alone. */
+  /** Refuses a change of a file that Bash might have left alone. The script reads on. */
   checkChange(path: string): void {
     const reason = this.failure ?? this.doubt;
-    if (reason) throw new ShellError(`${reason.message}, so ${path} was left as it is`, 2);
+    this.doubt ??= reason;
+    if (reason) throw new UnsupportedError(`${reason.message}, so ${path} was left as it is`, 2);
     // Answers before this one may have been more convenient than Bash's.
-    if (this.onlyReads) throw new ShellError(`changing ${path} by a hidden command: not supported`, 2);
+    if (this.onlyReads) refuse(`changing ${path} by a hidden command`);
   }
 
   // ---- what the interpreter says about the script
 
   /** A script, or a text for `eval`, is about to run. */
   expect(statements: readonly ShellNode[], commandLine: string): void {
-    for (const change of findChanges(statements)) this.openChanges.add(change);
-    this.onlyReads &&= this.openChanges.size === 0;
+    this.onlyReads &&= findChanges(statements).length === 0;
     this.readsStatus ||= /\$\{?\?/.test(commandLine.replace(SHOWN_STATUS, ''));
-  }
-
-  /** A statement has run, and perhaps not all that stands in it. */
-  finish(node: ShellNode): void {
-    if (!this.failure && !this.doubt) this.openChanges.delete(node);
-  }
-
-  /** The script is past a statement. What was passed over in it, Bash would have passed over too. */
-  leaveBehind(node: ShellNode): void {
-    if (this.failure || this.doubt || node.type === 'funcdecl') return;
-    for (const change of findChanges([node])) this.openChanges.delete(change);
   }
 
   async speakTo<T>(audience: Audience, action: () => Promise<T>): Promise<T> {
@@ -182,9 +156,7 @@ export class Trust {
     return this.showing(action, () => {
       const decides = this.statusIsUsed && (this.shell.flags.has('pipefail') || !isViewer(stages.at(-1)));
       // `seq 3 | xargs touch` has not been carried out.
-      return (
-        !this.outputIsUsed && !decides && !findChanges(stages).some((node) => this.openChanges.has(node))
-      );
+      return !this.outputIsUsed && !decides && findChanges(stages).length === 0;
     });
   }
 
@@ -201,20 +173,14 @@ export class Trust {
 
   /** The answer of the whole run, with all that its reader has to know. */
   conclude(outcome: CommandResult): CommandResult {
-    const reason = this.failure ?? this.doubt;
-    // `awk … && rm f; echo done` has not done all that Bash would do.
-    const isIncomplete = reason && this.openChanges.size > 0 && outcome.exitCode === 0;
-    let stderr = outcome.stderr + (isIncomplete ? `${reason.message}, so not every change was made\n` : '');
-    // After `cat missing; sed -i …` everybody who knows Bash would count on the change.
-    if (outcome.error && this.openChanges.size > 0)
-      stderr += 'the run ended there, so not every change was made\n';
-    const told = outcome.stdout + stderr;
+    const reason = this.onlyReads ? undefined : this.doubt;
+    const told = outcome.stdout + outcome.stderr;
     const untold = [...this.notices].filter(([message]) => !told.includes(message));
     return {
       ...outcome,
-      exitCode: isIncomplete ? reason.exitCode : outcome.exitCode,
+      exitCode: outcome.exitCode || (reason?.exitCode ?? 0),
       // The notices come first, so that no limit cuts them off.
-      stderr: joinLines(untold.map(([, notice]) => notice)) + stderr,
+      stderr: joinLines(untold.map(([, notice]) => notice)) + outcome.stderr,
     };
   }
 
