@@ -111,14 +111,22 @@ describe('a file operation that fails ends the run', () => {
   });
 });
 
-test('a line ends with the connection that it came by, and neither changes files nor answers on the next one', async () => {
+test('a line that outlives its connection changes no files on the next one, and answers unless its id means another line', async () => {
   const { request, frame, wsManager } = connect();
-  request('r1', 'sleep 5; touch a');
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  for (const id of ['r1', 'r2', 'r3']) request(id, id === 'r2' ? 'sleep 5; echo done' : 'sleep 5; touch a');
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(3));
   wsManager.ws = {} as WebSocket;
+  request('r3', 'echo anew');
+  expect(await frame(0)).toMatchObject({ request_id: 'r3', stdout: 'anew\n' });
   await vi.advanceTimersByTimeAsync(5000);
-  request('r1', 'touch b');
-  expect(await frame(0)).toMatchObject({ path: 'b' });
+  request('r4', 'echo last');
+  const message = 'The connection was lost; the run ended there, and these changes stand: perhaps a';
+  const answers = [await frame(1), await frame(2), await frame(3)];
+  expect(answers).toMatchObject([
+    { request_id: 'r1', stderr: `${message}\n`, exit_code: 1 },
+    { request_id: 'r2', stdout: 'done\n' },
+    { request_id: 'r4' },
+  ]);
 });
 
 test('a part that fails to load is loaded again at the next request', async () => {

@@ -28,6 +28,8 @@ function unanswered(message: string): Error {
 export class QuorvexHarness implements QuorvexHarnessApi {
   /** File operations that wait for the helper, by the id of their request. */
   private readonly pendingFS = new Map<string, PendingOperation>();
+  /** The connection that each id was last used on: a helper that starts anew counts from the beginning. */
+  private readonly connectionOf = new Map<string, WebSocket | null>();
   private readonly loadShellRunner: () => Promise<HarnessRunner>;
   private readonly loadHarnessParser: () => Promise<HarnessParser>;
 
@@ -110,12 +112,12 @@ export class QuorvexHarness implements QuorvexHarnessApi {
   private async executeRequest(frame: FrameOf<'quorvex_harness_request'>): Promise<void> {
     const arrivedAt = Date.now();
     const socket = this.hub.wsManager.ws;
-    // A request's turn ends with the connection. On the next one its id may already mean a command of another turn.
-    const isCutOff = () => this.hub.wsManager.ws !== socket;
+    this.connectionOf.set(frame.request_id, socket);
     const services: HarnessServices = {
       loadParser: () => this.loadParser(),
       requestFS: async (requestId, request) => {
-        if (isCutOff()) throw unanswered('The connection was lost');
+        // The turn that the line belongs to ended with its connection, and another one may be at work by now.
+        if (this.hub.wsManager.ws !== socket) throw unanswered('The connection was lost');
         return this.requestFS(requestId, request);
       },
     };
@@ -123,7 +125,7 @@ export class QuorvexHarness implements QuorvexHarnessApi {
     const { command, ...limits } = readRequest(frame);
     const runner = new ShellRunner(services, { requestId: frame.request_id, ...limits });
     const outcome = await runner.run(command);
-    if (isCutOff()) return;
+    if (this.connectionOf.get(frame.request_id) !== socket) return;
     this.sendResponse({
       request_id: frame.request_id,
       stdout: outcome.stdout,

@@ -303,7 +303,7 @@ export class ShellRunner extends FileRequests {
     const request = { workdir: this.workdir, path, ...operation };
     const answer = await this.harness.requestFS(requestId, request).catch((error: unknown) => {
       if (errorCode(error) !== NO_ANSWER) throw new PathError(errorMessage(error), path);
-      // The helper may still carry it out.
+      // It may have been carried out all the same.
       for (const name of names) this.changed.add(`perhaps ${name}`);
       throw error;
     });
