@@ -1,11 +1,11 @@
 /** Ways in for others: another user of this computer, and whoever can make the agent write something. */
 import { once } from 'node:events';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { say } from './turn-steps.ts';
 
@@ -20,7 +20,8 @@ const collectorHeard: string[] = [];
 async function listen(heard: string[], port: number, host: string): Promise<Server> {
   const server = createServer((request, response) => {
     heard.push(request.url ?? '');
-    response.end();
+    // As the helper does.
+    response.end('{"status":"healthy","ready":true}');
   });
   server.on('upgrade', (request, socket) => {
     heard.push(request.url ?? '');
@@ -45,6 +46,21 @@ afterAll(async () => {
 test('the page talks to its helper, and to nobody who listens beside it', async () => {
   await run.reload();
   expect(neighbourHeard).toEqual([]);
+});
+
+test("who takes the helper's port while it restarts gets no connection, and no account key", async () => {
+  const { pid } = JSON.parse(await readFile(join(run.userData, 'helper-process.json'), 'utf8'));
+  const heard: string[] = [];
+  process.kill(pid, 'SIGKILL');
+  const thief = await vi.waitUntil(() =>
+    listen(heard, run.peers.services.helperPort, '127.0.0.1').catch(() => null),
+  );
+  await vi.waitUntil(() => run.application.log().includes('Another program listens on port'));
+  await run.page.waitForSelector('#connection-error-modal:not(.hidden)');
+  expect(heard).not.toContain('/ws');
+  thief.closeAllConnections();
+  thief.close();
+  await run.page.waitForSelector('#connection-error-modal', { hidden: true });
 });
 
 test('a reply shows the pictures of this computer and only links to others', async () => {

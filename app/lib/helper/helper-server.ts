@@ -12,16 +12,9 @@ import { asRecord, parseJson } from '../../src/js/core/outside-values.ts';
 import { SHIPPED_SERVICES } from '../../src/js/core/service-settings.ts';
 import { ensureBinaryIsExecutable, validateMacBinaryArchitecture } from '../system/executable-check.ts';
 import { inOrder } from '../system/in-order.ts';
-import { endLeftover, forgetProcess, notePlannedProcess, noteProcess } from '../system/leftover-process.ts';
+import { endLeftover, forgetProcess, noteProcess } from '../system/leftover-process.ts';
 import { readOutput } from '../system/log-guard.ts';
-import {
-  endProcess,
-  endProcessNow,
-  endsWithin,
-  getProcessOnPort,
-  isPortTaken,
-  runsProgram,
-} from '../system/process-utils.ts';
+import { endProcess, endProcessNow, endsWithin, holdsPort, isPortTaken } from '../system/process-utils.ts';
 import { requestText } from '../system/request.ts';
 import {
   getBundledBinaryCandidates,
@@ -111,8 +104,12 @@ export function getPort(): number {
   return helperServerPort;
 }
 
+/**
+ * Empty while no helper of ours holds the port. Another user's program may sit there then, and whoever calls it hands
+ * over the local token and the account key.
+ */
 export function getWsUrl(): string {
-  return `ws://localhost:${helperServerPort}/ws`;
+  return helperServerReady ? `ws://localhost:${helperServerPort}/ws` : '';
 }
 
 // --- Finding and starting -------------------------------------------------------------------------------------------
@@ -130,10 +127,7 @@ function notePath(): string {
 
 /** A helper that has outlived its application is nobody's, and the user needn't be asked about it. */
 export function endLeftoverHelper(): Promise<void> {
-  return endLeftover(notePath(), timing.stopGraceMs, async (program) => {
-    const pid = await getProcessOnPort(helperServerPort);
-    return pid !== null && (await runsProgram(pid, program)) ? pid : null;
-  });
+  return endLeftover(notePath(), timing.stopGraceMs);
 }
 
 /** Nothing when no executable was found or it could not be started; the log says why. */
@@ -221,7 +215,6 @@ async function spawnHelperServer(path: string, signal: AbortSignal): Promise<Chi
   // From here to the recorded process nothing waits, so a stop comes either before the start or finds the process.
   if (signal.aborted) return undefined;
 
-  notePlannedProcess(notePath(), path);
   console.log('Starting Helper server:', path);
   const child =
     process.platform === 'win32'
@@ -372,6 +365,7 @@ async function findHealthFlaw(timeoutMs: number): Promise<string | undefined> {
   } catch (error) {
     return errorMessage(error);
   }
+  if (!(await holdsPort(asked.pid, helperServerPort))) return 'another program holds the port';
   // The end of a process may be told before its last answer has been read.
   if (asked !== helperServer) return 'the helper ended or was replaced meanwhile';
   helperServerReady = true;

@@ -14,15 +14,6 @@ import { whenFree } from './when-free.ts';
 const END_POLL_MS = 50;
 const KILL_LIMIT_MS = 1000;
 
-/** Called just before a process is created: a crash may come before its id is known. `noteProcess` then replaces the note. */
-export function notePlannedProcess(notePath: string, program: string): void {
-  try {
-    writeFileSync(notePath, JSON.stringify({ program }));
-  } catch (error) {
-    console.error('Could not note a program for the next start:', errorMessage(error));
-  }
-}
-
 export async function noteProcess(notePath: string, pid: number): Promise<void> {
   try {
     await inOrder(notePath, async () => {
@@ -42,24 +33,15 @@ export async function forgetProcess(notePath: string): Promise<void> {
   });
 }
 
-/**
- * Ends what an earlier run has left: politely, and by force after `graceMs`. `findByProgram` gives the id of a process of
- * which only the program was noted.
- */
-export async function endLeftover(
-  notePath: string,
-  graceMs: number,
-  findByProgram: (program: string) => Promise<number | null> = async () => null,
-): Promise<void> {
+/** Ends what an earlier run has left: politely, and by force after `graceMs`. */
+export async function endLeftover(notePath: string, graceMs: number): Promise<void> {
   try {
     const text = await whenFree(() => readFile(notePath, 'utf8')).catch((error) => {
       if (isMissingPath(error)) return null;
       throw error;
     });
     if (text === null) return;
-    const { program, ...note } = asRecord(parseJson(text));
-    const pid = program ? await findByProgram(readText(program)) : null;
-    await endNoted(pid === null ? note : { pid, identity: await identifyProcess(pid) }, graceMs);
+    await endNoted(asRecord(parseJson(text)), graceMs);
     await rm(notePath, { force: true });
   } catch (error) {
     console.error('Could not end a process of an earlier run:', errorMessage(error));

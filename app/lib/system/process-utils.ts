@@ -72,15 +72,48 @@ export function isPortTaken(port: number): Promise<boolean> {
 /** Null also when the system's tool is missing or fails: start-up then goes on. */
 export async function getProcessOnPort(port: number): Promise<number | null> {
   try {
-    if (process.platform === 'win32') {
-      const line = `netstat -ano | findstr :${port}`;
-      return findListener((await runLine(line, { windowsHide: true })).stdout, port);
-    }
-    const { stdout } = await runFile('lsof', ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN']);
-    return readPid(stdout.split('\n')[0]);
+    return await findProcessOnPort(port);
   } catch {
     return null;
   }
+}
+
+/** Fails where the tool is missing, and on macOS and Linux also when it finds none. */
+async function findProcessOnPort(port: number): Promise<number | null> {
+  if (process.platform === 'win32') {
+    const line = `netstat -ano | findstr :${port}`;
+    return findListener((await runLine(line, { windowsHide: true })).stdout, port);
+  }
+  const { stdout } = await runFile('lsof', ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN']);
+  return readPid(stdout.split('\n')[0]);
+}
+
+/**
+ * Whether a process listens on the port, itself or by one that it has started: on Windows it is the command interpreter.
+ * True as well where nobody can tell, since the system lacks the tool.
+ */
+export async function holdsPort(pid: number | undefined, port: number): Promise<boolean> {
+  try {
+    const holder = await findProcessOnPort(port);
+    return holder !== null && (holder === pid || (await findParent(holder)) === pid);
+  } catch (error) {
+    return errorCode(error) === 'ENOENT';
+  }
+}
+
+async function findParent(pid: number): Promise<number | null> {
+  const [file, args] =
+    process.platform === 'win32'
+      ? [
+          'powershell',
+          [
+            '-NoProfile',
+            '-Command',
+            `(Get-CimInstance Win32_Process -Filter "ProcessId=${pid}").ParentProcessId`,
+          ],
+        ]
+      : ['ps', ['-o', 'ppid=', '-p', String(pid)]];
+  return readPid((await runFile(file, args, { windowsHide: true })).stdout.trim());
 }
 
 /** The process id in the first fitting line of `netstat -ano`. */
@@ -94,19 +127,6 @@ export function findListener(netstat: string, port: number): number | null {
     if (pid !== null) return pid;
   }
   return null;
-}
-
-/** Whether a process runs the program, itself or through an interpreter. */
-export async function runsProgram(pid: number, program: string): Promise<boolean> {
-  try {
-    const [file, args] =
-      process.platform === 'win32'
-        ? ['powershell', ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).Path`]]
-        : ['ps', ['-ww', '-o', 'args=', '-p', String(pid)]];
-    return (await runFile(file, args, { windowsHide: true })).stdout.includes(program);
-  } catch {
-    return false;
-  }
 }
 
 function readPid(text = ''): number | null {

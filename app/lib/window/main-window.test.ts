@@ -82,25 +82,16 @@ test('an app origin that never answers gives way to the shipped page, a slow pag
 
   platform.windows.length = 0;
   const slow = await open({ isPackaged: true, appPage: 'silent' });
-  await vi.advanceTimersByTimeAsync(15_000);
+  await vi.advanceTimersByTimeAsync(12_000);
   slow.webContents.emit('did-navigate', {}, APP_PAGE, 200);
-  await vi.advanceTimersByTimeAsync(15_000);
+  await vi.advanceTimersByTimeAsync(5000);
   slow.webContents.emit('did-finish-load');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(places(slow)).toEqual([APP_PAGE]);
 });
 
-test('a document without a script that works gives way like a failed load', async () => {
+test('a document without a script that works gives way, also when the page had loaded itself anew', async () => {
   const window = await open({ isPackaged: true, starts: false });
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE]);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE, APP_PAGE, SHIPPED_PAGE]);
-});
-
-test('a document whose script never comes gives way, also when the page had loaded itself anew', async () => {
-  const window = await open({ isPackaged: true, appPage: 'silent' });
-  window.webContents.emit('did-navigate', {}, APP_PAGE, 200);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(places(window)).toEqual([APP_PAGE, SHIPPED_PAGE]);
   window.webContents.emit('did-navigate', {}, APP_PAGE, 200);

@@ -26,18 +26,21 @@ import { applyWindowEffects, isTransparencyEnabled, isWindows11 } from './window
 
 const RECOVERY_DELAY_MS = 500;
 const CLEARING_LIMIT_MS = 3000;
-/** An app origin that never answers, with its document or then with its script, would leave the user without a page. */
-const ANSWER_LIMIT_MS = 20_000;
-/** The script runs, and calls the host, before the page counts as loaded. What it says may only be read later. */
-const FIRST_CALL_LIMIT_MS = 1000;
+/**
+ * A page of the app origin works once its script has called the host. One that never comes, or whose script is missing or
+ * broken, would leave the user without a page.
+ */
+const REMOTE_PAGE_LIMIT_MS = 20_000;
 /** A load that a newer one replaced. */
 const ERR_ABORTED = -3;
-const ERR_FAILED = -2;
 
 const PLATFORM_ID: PlatformId =
   process.platform === 'win32' || process.platform === 'darwin' ? process.platform : 'linux';
 
 interface AwaitedPage {
+  deadline: NodeJS.Timeout;
+  /** Until its document is there, whoever calls is still the page before it. */
+  hasDocument: boolean;
   resolve(): void;
   reject(reason: Error): void;
   /** Why the host has cancelled the load, which the framework reports like one that a newer load replaced. */
@@ -53,10 +56,8 @@ let mainWindow: HostWindow | null = null;
 let recoveryPending = false;
 /** The page's process has died, and no page has loaded since. */
 let pageIsGone = false;
-/** The running load of the remote page, until its script has called the host. */
+/** The remote page that is on its way, until its script has called the host. */
 let awaitedPage: AwaitedPage | null = null;
-/** Set while the remote page owes its document or, once that has come from `address`, the first call of its script. */
-let patience: { timer: NodeJS.Timeout; address?: string } | null = null;
 
 export function init(options: { platform: HostPlatform; launch: Launch }): void {
   ({ platform, launch } = options);
@@ -70,17 +71,16 @@ export function getMainWindow(): HostWindow | null {
   return mainWindow && !mainWindow.isDestroyed() ? mainWindow : null;
 }
 
-/** Only a page that works calls the host. While another one is on its way, that is still the page before it. */
+/** Only a page that works calls the host. */
 export function noteCallOfPage(): void {
-  if (!patience?.address) return;
-  endPatience();
-  awaitedPage?.resolve();
-  awaitedPage = null;
+  if (awaitedPage?.hasDocument) endAwaiting()?.resolve();
 }
 
-function endPatience(): void {
-  clearTimeout(patience?.timer);
-  patience = null;
+function endAwaiting(): AwaitedPage | null {
+  const page = awaitedPage;
+  clearTimeout(page?.deadline);
+  awaitedPage = null;
+  return page;
 }
 
 /** Brings the window to the front, out of the task bar if need be. */
@@ -275,56 +275,35 @@ function recoverFromFailures(contents: HostWebContents): void {
   contents.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (isMainFrame && errorCode !== ERR_ABORTED) failed(errorCode, errorDescription, validatedURL);
   });
-  const failedWithAnswer = (errorCode: number, reason: string, address: string) => {
-    failed(errorCode, reason, address);
-    giveUpRemotePage(reason);
-  };
   contents.on('did-navigate', (_event, address, status) => {
-    endPatience();
     // To the framework the error page of a server or proxy is a page like any other.
-    if (status >= 400) failedWithAnswer(status, `HTTP ${status}`, address);
-    else if (awaitedPage || isSameOrigin(address, places.appUrl)) awaitRemotePage(address);
+    if (status >= 400) {
+      failed(status, `HTTP ${status}`, address);
+      endAwaiting()?.reject(new Error(`HTTP ${status}`));
+      return;
+    }
+    // The page may also load itself anew.
+    if (!awaitedPage && isSameOrigin(address, places.appUrl)) {
+      awaitPage({ resolve() {}, reject: ({ message }) => scheduleRendererRecovery(message) });
+    }
+    if (awaitedPage) awaitedPage.hasDocument = true;
   });
-  // A document whose script is missing or broken leaves a window in which nothing works.
-  contents.on('did-finish-load', () => {
-    const address = patience?.address;
-    if (!address) return;
-    endPatience();
-    const fail = () => failedWithAnswer(ERR_FAILED, 'The page does not start', address);
-    patience = { timer: setTimeout(fail, FIRST_CALL_LIMIT_MS), address };
-  });
 }
 
-function awaitRemotePage(address?: string): void {
-  const missing = address ? 'script' : 'document';
-  const giveUp = () => giveUpRemotePage(`The app origin does not send the ${missing} of its page`);
-  patience = { timer: setTimeout(giveUp, ANSWER_LIMIT_MS), address };
-}
-
-/** The shipped page takes its place, or another try when the page had loaded itself anew. */
-function giveUpRemotePage(reason: string): void {
-  endPatience();
-  if (awaitedPage) awaitedPage.reject(new Error(reason));
-  else scheduleRendererRecovery(reason);
-  awaitedPage = null;
-}
-
-function isAborted(error: unknown): boolean {
-  return error instanceof Error && 'errno' in error && error.errno === ERR_ABORTED;
+function awaitPage(outcome: Pick<AwaitedPage, 'resolve' | 'reject'>): AwaitedPage {
+  endAwaiting();
+  const giveUp = () => endAwaiting()?.reject(new Error('The page of the app origin does not start'));
+  awaitedPage = { ...outcome, hasDocument: false, deadline: setTimeout(giveUp, REMOTE_PAGE_LIMIT_MS) };
+  return awaitedPage;
 }
 
 /** Ends when the page's script has called the host. */
 function loadRemotePage(window: HostWindow): Promise<void> {
   return new Promise((resolve, reject) => {
-    const page: AwaitedPage = { resolve, reject };
-    awaitedPage = page;
-    endPatience();
-    awaitRemotePage();
+    const page = awaitPage({ resolve, reject });
     window.loadURL(`${launch.config.appUrl}/?v=${Date.now()}`).catch((error) => {
+      if (awaitedPage === page) endAwaiting();
       reject(page.refusal ?? error);
-      if (awaitedPage !== page) return;
-      endPatience();
-      awaitedPage = null;
     });
   });
 }
@@ -335,6 +314,10 @@ async function loadShippedPage(window: HostWindow): Promise<void> {
   } catch (error) {
     if (!isAborted(error)) throw error;
   }
+}
+
+function isAborted(error: unknown): boolean {
+  return error instanceof Error && 'errno' in error && error.errno === ERR_ABORTED;
 }
 
 /** Ends when the page, or the copy that stands in for it, has loaded or failed. */

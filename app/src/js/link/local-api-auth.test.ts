@@ -115,3 +115,14 @@ test('a helper that was out of reach is asked anew at the next attempt', async (
   vi.stubGlobal('fetch', async () => Response.json({ local_auth_version: 1 }));
   expect(await auth.getLocalAPIWebSocketProtocols('ws://localhost:8765/ws')).toHaveLength(2);
 });
+
+test('nothing is sent to the port while the host names no helper there', async () => {
+  const bridge = { ...hostWith(TOKEN), getWsUrl: async () => '' };
+  const fetchImpl = vi.fn<typeof fetch>();
+  await expect(
+    auth.localApiFetch('http://localhost:8765/health', {}, { bridge, fetchImpl }),
+  ).rejects.toThrow();
+  vi.stubGlobal('shellBridge', bridge);
+  await expect(auth.createLocalAPIWebSocket('ws://localhost:8765/ws')).rejects.toThrow();
+  expect(fetchImpl).not.toHaveBeenCalled();
+});

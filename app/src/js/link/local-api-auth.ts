@@ -18,8 +18,8 @@ const DEFAULT_WAIT_MS = 500;
 /** A busy helper may need seconds for its report, and a socket without it would be refused. */
 const REPORT_WAIT_MS = 5000;
 
-/** What reading the token takes of the host. */
-export type TokenBridge = Pick<OfferedBridge, 'getUserDataPath' | 'readFile'>;
+/** What a request to the helper takes of the host. */
+export type TokenBridge = Partial<Pick<OfferedBridge, 'getUserDataPath' | 'readFile' | 'getWsUrl'>>;
 
 export interface WaitOptions {
   /** 0 waits without limit. */
@@ -63,7 +63,9 @@ export async function localApiFetch(
 ): Promise<Response> {
   const request = options.fetchImpl ?? fetch;
   const isRequest = input instanceof Request;
-  const token = isLocalAddress(isRequest ? input.url : input) ? await getLocalAPIToken(options) : '';
+  if (!isLocalAddress(isRequest ? input.url : input)) return request(input, init);
+  await requireHelper(options.bridge);
+  const token = await getLocalAPIToken(options);
   if (!token) return request(input, init);
 
   const headers = new Headers(init?.headers ?? (isRequest ? input.headers : undefined));
@@ -85,8 +87,17 @@ export async function getLocalAPIWebSocketProtocols(
 }
 
 export async function createLocalAPIWebSocket(url: string, options?: WaitOptions): Promise<WebSocket> {
+  await requireHelper();
   const protocols = await getLocalAPIWebSocketProtocols(url, options);
   return protocols.length > 0 ? new WebSocket(url, protocols) : new WebSocket(url);
+}
+
+/**
+ * While the helper is away, another user's program may take its port, and would be handed the token and the account key.
+ * The host names the address only while its own helper is there.
+ */
+async function requireHelper(bridge: TokenBridge | undefined = shellBridge()): Promise<void> {
+  if ((await bridge?.getWsUrl?.()) === '') throw new Error('The helper is not running');
 }
 
 function isLocalAddress(address: string | URL): boolean {

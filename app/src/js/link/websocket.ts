@@ -5,6 +5,7 @@ import type { ConnectionState, WebSocketManagerApi } from '../core/contracts/lin
 import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import { asRecord } from '../core/outside-values.ts';
+import { shellBridge } from '../core/platform.ts';
 import type { InboundFrame, OutboundFrame } from '../protocol/frames.ts';
 import { findById } from '../ui/dom.ts';
 import { hideDialog, showDialog } from '../ui/modals.ts';
@@ -126,6 +127,8 @@ export class WebSocketManager implements WebSocketManagerApi {
     this.dropSocket();
     this.state = 'connecting';
     this.connectAttempts += 1;
+    // The page may have loaded while the helper was away, and the host named no address.
+    this.hub.wsUrl ||= (await shellBridge()?.getWsUrl()) ?? '';
     const { wsUrl } = this.hub;
     this.log('ws_connect_attempt', { attempt: this.connectAttempts, url: wsUrl });
     try {
