@@ -81,7 +81,15 @@ test.each<[name: string, events: Event[], steps: string[]]>([
       ['hint', 'Editing', 'game.C'],
       ['hint', 'Disabled script', 'game.D'],
     ],
-    ['Edited scripts game.A • game.B * *', 'Edited game.C', 'Disabled script game.D *'],
+    ['Edited scripts game.A • game.B', 'Edited game.C', 'Disabled script game.D'],
+  ],
+  [
+    'a search and a read of lines in scripts',
+    [
+      ['hint', 'Searching', '"Spawn" in game.Pads'],
+      ['hint', 'Reading L1-9', 'game.A'],
+    ],
+    ['[search] Searched Spawn in game.Pads *', '[search] Read L1-9 game.A *'],
   ],
   [
     'two imports',
@@ -260,13 +268,6 @@ test.each(['a', 'b'] as const)('a step goes on when the exit is called off, with
   play(['say', 'Done']);
   page.show(page.a);
   expect(shown().slice(-2)).toEqual(['Edited game.A', 'Done']);
-});
-
-test('the scripts of a step that a crash left open are set apart', () => {
-  page.startTurn(page.a);
-  play(['hint', 'Editing scripts', 'game.A\ngame.B']);
-  restart();
-  expect(shown().at(-1)).toBe('Edited scripts game.A • game.B * *');
 });
 
 test('a step that is reported after the end of its turn spins nowhere, and leaves the answer last', () => {

@@ -123,10 +123,9 @@ export function findNamedScripts(label: string, detail: string): string[] | null
   return paths.length > 0 && paths.every((path) => SCRIPT_PLACE.test(path)) ? paths : null;
 }
 
-const SAVED_SCRIPT_ROW =
-  /^\s*(Search(?:ing|ed)|(?:Read(?:ing)?|Verif(?:ying|ied)) L\d[\d,-]*|Edit(?:ing|ed) scripts|Editing|Disabled script)\s+((?:"|game\.).+?)\s*$/i;
+const SAVED_SCRIPT_ROW = /^\s*(Search(?:ing|ed)|Read(?:ing)? L\d[\d,-]*)\s+((?:"|game\.).+?)\s*$/i;
 
-/** Label and scripts of a saved row; the detail is empty when the text names no script. */
+/** Label and script of a saved search or read; the detail of any other row is empty. */
 export function splitSavedText(text: string): WorkingHint {
   const [, label = '', detail = ''] = SAVED_SCRIPT_ROW.exec(text) ?? [];
   return { label, detail };
