@@ -119,19 +119,18 @@ test("a playtest in another chat leaves this chat's steps and words alone, and o
   expect(page.hub.isPlaytestActive()).toBe(true);
 });
 
-test('back in a chat whose playtest runs, nothing but the card goes on spinning', () => {
+test('back in a chat whose playtest runs, its card says what goes on, above the row of the running turn', () => {
   script(a, 's1');
   page.show(b);
   page.show(a);
-  expect([spinners(), page.texts('.status-active')]).toEqual([1, []]);
+  expect([spinners(), page.texts('.status-active')]).toEqual([1, ['Working']]);
 
   page.show(b);
   hint(a, 'Building');
   page.show(a);
   expect(statusLines()).toEqual(['Building']);
   hint(a, 'Jumping');
-  page.show(a);
-  expect([statusLines(), page.texts('.status-active')]).toEqual([['Jumping'], []]);
+  expect([statusLines(), page.texts('.status-active')]).toEqual([['Jumping'], ['Working']]);
   page.show(b);
   script(a, 's2', 'client');
   page.show(a);

@@ -67,6 +67,7 @@ export class PlaytestPanel implements PlaytestPanelApi {
     this.runningCards.delete(chat.id);
     if (hub.store.get('activePlaytestChatId') === chat.id) hub.setPlaytestState(false, item.id, chat.id);
     this.saveAndDraw(chat, item, (card) => showState(card, item, null));
+    hub.messageRenderer.showWaitingHeadline(chat.id);
     if (isOnScreen(hub, chat.id)) hub.statusManager.scheduleProcessingFallback();
   }
 

@@ -57,6 +57,8 @@ export interface MessageRendererApi {
   upsertThinkingInChat(chatId: string, update: ThinkingUpdate): boolean;
   finalizeThinkingInChat(chatId: string): boolean;
   hasStreamingThinking(chatId: string): boolean;
+  /** The chat's playtest is over, for which the headline of a running thought has waited. */
+  showWaitingHeadline(chatId: string): void;
   addTurnActionCost(chatId: string, charge: number, meta: TurnCostMeta): void;
   syncLatestTurnActionCost(chatId: string, durationMs: number): void;
   addCompletedTurnActionCost(

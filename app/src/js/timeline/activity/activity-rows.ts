@@ -7,6 +7,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
 import { isTempPath } from '../../core/text.ts';
+import { FALLBACK_PROCESSING_TEXT } from '../list/constants.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline, ensureTimelineForChat } from '../list/timeline-writer.ts';
 import { itemsOfRunningTurn } from '../turns/turns.ts';
@@ -14,8 +15,9 @@ import { isQuickLookupStatusText, isVagueActivityStatusText } from './activity-k
 import {
   appendPassingRow,
   appendStatusRow,
+  hasFallbackRow,
+  removePassingLookups,
   removePassingRows,
-  replacePassingLookup,
   syncStatusRow,
 } from './row-element.ts';
 import { isRuntimeSetup } from './runtime-setup.ts';
@@ -97,26 +99,38 @@ export class ActivityRows {
     const isLookup = (item: StatusItem) => !item.thinkingHeadline && isQuickLookupStatusText(item.text);
     const lookups = openStepsOfTurn(chat.timeline ?? []).filter(isLookup);
     this.settle(chat, lookups);
-    if (!showThinking) this.draw(chat, removePassingRows);
-    else if (lookups.length > 0) this.show(chatId, 'Thinking', '', '');
-    else this.draw(chat, () => replacePassingLookup(this.hub));
+    if (showThinking && lookups.length > 0) {
+      this.show(chatId, 'Thinking', '', '');
+      return;
+    }
+    this.draw(chat, () => {
+      if (removePassingLookups() && showThinking) appendPassingRow(this.hub, 'Thinking');
+    });
   }
 
-  /** A short reasoning summary as the text of the running "Thinking" row. False when there can be none. */
+  /**
+   * A short reasoning summary as the text of the running "Thinking" row. On screen that row goes on from thought to
+   * thought; unseen, each has a row of its own. False when there can be none.
+   */
   showHeadline(chatId: string, thinkingItemId: string, headline: string, isFinal: boolean): boolean {
     const chat = this.hub.store.getChatById(chatId);
-    if (!chat || !mayReportWork(this.hub, chatId) || this.hub.playtestPanel.isRunningIn(chatId)) return false;
+    if (!chat || !mayReportWork(this.hub, chatId)) return false;
     const open = openStepsOfTurn(ensureTimelineForChat(chat));
     const words = { text: headline, thinkingHeadline: headline, thinkingItemId };
-    const known = open.findLast((item) => item.thinkingItemId === thinkingItemId || isBareThinking(item));
+    const isSeen = isOnScreen(this.hub, chatId);
+    const known = open.findLast(
+      (item) =>
+        item.thinkingItemId === thinkingItemId || isBareThinking(item) || (isSeen && item.thinkingHeadline),
+    );
     if (!known) {
       this.begin(chat, open, words);
       return true;
     }
     const isNews = known.text !== headline;
+    const isAtOnce = isFinal || known.thinkingItemId !== thinkingItemId;
     Object.assign(known, words);
     delete known.step;
-    if (isNews || isFinal) this.drawHeadline(chat, known, isFinal);
+    if (isNews || isFinal) this.drawHeadline(chat, known, isAtOnce);
     // A headline that still grows is written with the chat's next save.
     if (isFinal) saveChangedChat(this.hub, chatId);
     return true;
@@ -150,7 +164,6 @@ export class ActivityRows {
   private showOnPlaytest(chat: Chat, text: string): boolean {
     const { hub } = this;
     if (hub.playtestPanel.isRunningIn(chat.id)) {
-      this.finish(chat.id);
       hub.updatePlaytestStatus(text, chat.id);
       return true;
     }
@@ -186,6 +199,10 @@ export class ActivityRows {
     if (!this.hub.store.isChatProcessing(chat.id)) settleStatusItem(item, null);
     if (item.thinkingHeadline) this.noteHeadline(chat, item);
     this.draw(chat, () => {
+      // The row that has stood for the whole turn so far goes on under this name, with its time.
+      const startedAt = this.hub.processingStartedAt.get(chat.id);
+      if (startedAt && item.step?.label === FALLBACK_PROCESSING_TEXT && hasFallbackRow())
+        item.timestamp = startedAt;
       removePassingRows();
       appendStatusRow(this.hub, item, command);
     });
@@ -216,9 +233,9 @@ export class ActivityRows {
   }
 
   /** The item holds the newest words at once; only its row takes its time. */
-  private drawHeadline(chat: Chat, item: StatusItem, isFinal: boolean): void {
+  private drawHeadline(chat: Chat, item: StatusItem, isAtOnce: boolean): void {
     const last = this.headlines.get(chat.id);
-    const wait = last?.item === item && !isFinal ? last.at + HEADLINE_DWELL_MS - Date.now() : 0;
+    const wait = last?.item === item && !isAtOnce ? last.at + HEADLINE_DWELL_MS - Date.now() : 0;
     if (last && wait > 0) {
       last.timer ??= setTimeout(() => this.drawHeadline(chat, item, true), wait);
       return;

@@ -47,7 +47,6 @@ export class ProcessingFallback {
     }
     const list = messageList();
     if (!list || list.querySelector('.message-status.status-active')) return;
-    if (list.lastElementChild?.matches('.thinking-streaming')) return;
     const scroller = getChatMessagesScroller();
     const isNearEnd =
       !scroller || scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_END_PX;

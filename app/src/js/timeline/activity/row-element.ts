@@ -139,6 +139,10 @@ export function removeStatusRow(item: StatusItem): void {
   findRow(item)?.remove();
 }
 
+export function hasFallbackRow(): boolean {
+  return messageList()?.querySelector('[data-synthetic]') != null;
+}
+
 export function removePassingRows(): void {
   for (const row of messageList()?.querySelectorAll(PASSING_ROW) ?? []) row.remove();
 }
@@ -155,12 +159,12 @@ export function appendPassingRow(hub: Hub, label: string): void {
   if (row) row.dataset.transient = 'true';
 }
 
-/** A lookup that names nothing is over too when the model thinks again, unseen. */
-export function replacePassingLookup(hub: Hub): void {
-  const rows = [...(messageList()?.querySelectorAll<HTMLElement>(PASSING_ROW) ?? [])];
-  if (!rows.some(({ dataset }) => isQuickLookupStatusText(dataset.label))) return;
-  removePassingRows();
-  appendPassingRow(hub, 'Thinking');
+/** A lookup that names nothing is over too when the model thinks again. False when none was shown. */
+export function removePassingLookups(): boolean {
+  const rows = [...(messageList()?.querySelectorAll<HTMLElement>('[data-transient]') ?? [])];
+  const lookups = rows.filter(({ dataset }) => isQuickLookupStatusText(dataset.label));
+  for (const row of lookups) row.remove();
+  return lookups.length > 0;
 }
 
 export function createFallbackProcessingStatusElement(hub: Hub, chatId: string): HTMLElement {

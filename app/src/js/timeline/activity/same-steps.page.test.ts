@@ -270,6 +270,36 @@ test.each(['a', 'b'] as const)('a step goes on when the exit is called off, with
   expect(shown().slice(-2)).toEqual(['Edited game.A', 'Done']);
 });
 
+test.each([
+  ['a', ['Checking the pads']],
+  ['b', ['Planning', 'Checking the pads']],
+] as const)('with chat %s open, the headlines of two thoughts leave the rows %j', (id, rows) => {
+  page.startTurn(page.a);
+  page.show(page[id]);
+  play(['think', 'r1', '**Planning**']);
+  const row = page.all('.status-thinking-headline')[0];
+  play(['think', 'r2', '**Checking the pads**']);
+  expect(page.all('.status-thinking-headline')[0]).toBe(row);
+  const saved = () => page.a.timeline?.flatMap((item) => (item.type === 'status' ? [item.text] : []));
+  expect(saved()).toEqual(rows);
+  play(['say', 'Done']);
+  page.receive(page.a, 'done');
+  page.show(page.a);
+  page.all('.turn-work-header')[0]?.click();
+  // No thought is lost.
+  expect(shown()).toEqual(['Planning', 'Checking the pads', 'Done']);
+});
+
+test('a headline waits until the playtest is over', () => {
+  page.startTurn(page.a);
+  page.show(page.a);
+  page.receive(page.a, 'playtest_event', { event: 'start' });
+  play(['think', 'r', '**Planning**']);
+  expect(page.all('.status-thinking-headline, .message-thinking')).toEqual([]);
+  page.receive(page.a, 'playtest_event', { event: 'stop' });
+  expect(page.texts('.status-thinking-headline')).toEqual(['Planning']);
+});
+
 test('a step that is reported after the end of its turn spins nowhere, and leaves the answer last', () => {
   for (const shown of ['a', 'b'] as const) {
     page.startTurn(page.a);
@@ -349,7 +379,7 @@ const FRAMES: readonly Frame[] = [
   thought('r1', '**Planning**'),
   thought('r1', '**Planning the pads**', true),
   thought('r1', '**Planning**\n\nThe pads reset.'),
-  thought('r2', '**Checking the pads**'),
+  thought('r2', 'Checking the pads'),
   thought('r2', 'They reset.', true),
   ['agent_text', { content: { text: 'A note' } }],
   ['playtest_event', { event: 'start' }],
@@ -362,7 +392,10 @@ const FRAMES: readonly Frame[] = [
 /** The stored timeline, with numbers for the ids, which are made up anew each time. */
 function stored(): unknown {
   const ids = page.a.timeline?.map(({ id }) => id) ?? [];
-  const text = JSON.stringify(page.a.timeline);
+  // Where a "Working" row stood already for the silent turn, the step has its time.
+  const text = JSON.stringify(page.a.timeline, (_, value) =>
+    value?.text?.startsWith?.('Worked for ') ? { ...value, text: 'Worked', timestamp: 0 } : value,
+  );
   return JSON.parse(
     ids.reduce((whole, id, index) => whole.replaceAll(JSON.stringify(id), `"#${index}"`), text),
   );

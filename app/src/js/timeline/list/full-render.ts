@@ -158,7 +158,7 @@ function heightInView(element: Element): number {
 }
 
 function foldDrawnWork(fold: TurnFold, drawn: HTMLElement[], followsEnd: boolean): void {
-  const [first] = drawn;
+  const first = drawn.find(({ isConnected }) => isConnected);
   if (!first) return;
   const isInView = drawn.some((element) => heightInView(element) > 0);
   if (isInView && !followsEnd) keepFoldOpen(fold);
@@ -323,8 +323,7 @@ class Drawing {
       this.list.append(...elements.filter(({ isConnected }) => !isConnected));
       return;
     }
-    const isPlaytesting = this.list.querySelector('.playtest-panel:not(.stopped)') !== null;
-    if (this.isProcessing && !this.liveRowId && !this.compaction && !isPlaytesting) {
+    if (this.isProcessing && !this.liveRowId && !this.compaction) {
       this.list.append(createFallbackProcessingStatusElement(this.hub, this.chat.id));
     }
   }
@@ -346,13 +345,19 @@ class Drawing {
 
   /** The folds of the last turn. Null when some of their work isn't drawn. */
   findNewFolds(list: HTMLElement): DrawnFold[] | null {
-    const turn = new Set(itemsOfRunningTurn(this.timeline));
+    const turn = new Set(itemsOfRunningTurn(this.timeline.slice(this.start)));
     const elements = new Map<string, HTMLElement>();
     const foldedKeys = new Set<string | undefined>();
     for (const element of list.children) {
       if (!(element instanceof HTMLElement)) continue;
       if (element.matches('.turn-work')) foldedKeys.add(element.dataset.turnKey);
       else for (const id of readItemIds(element)) elements.set(id, element);
+    }
+    for (const item of turn) {
+      if (item.type !== 'thinking' || !this.showsThinking(item) || elements.has(item.id)) continue;
+      // Its row has gone on to the next thought. Now it has a block.
+      if (!this.folds.has(item)) return null;
+      elements.set(item.id, createThinkingElement(item));
     }
     const folds: DrawnFold[] = [];
     for (const fold of new Set(this.folds.values())) {

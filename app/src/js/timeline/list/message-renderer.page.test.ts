@@ -136,10 +136,13 @@ test('a turn that has gone silent shows that it works on, until its next step', 
   expect(lines().filter((line) => line === 'Working')).toHaveLength(1);
   vi.advanceTimersByTime(2000);
   hub.hideStatus();
-  expect(chat.timeline?.at(-1)).toMatchObject({ text: 'Worked for 2s', finalized: true });
+  expect(chat.timeline?.at(-1), 'since the turn began').toMatchObject({
+    text: 'Worked for 7s',
+    finalized: true,
+  });
 });
 
-test('a silent turn shows that it works on after a thought too, and the next thought takes over', () => {
+test('a silent turn shows that it works on beside a thought too, below whatever comes, until its next step', () => {
   vi.useFakeTimers({ now: 1_000_000 });
   startTurn('Go');
   const think = (itemId: string, completed: boolean, summaryIndex = 0) => {
@@ -147,21 +150,18 @@ test('a silent turn shows that it works on after a thought too, and the next tho
     const update = { itemId, summaryIndex, text: 'The pads reset.', completed };
     hub.messageRenderer.upsertThinkingInChat(chat.id, update);
   };
-  think('r1', false);
-  vi.advanceTimersByTime(12_000);
-  expect(list.querySelector('.status-active')).toBeNull();
+  const live = () => [...list.querySelectorAll('.status-active')];
+  const lowest = () =>
+    [...list.children].sort((a, b) => a.getBoundingClientRect().top - b.getBoundingClientRect().top).at(-1);
   think('r1', true);
   vi.advanceTimersByTime(10_000);
   expect(lines().at(-1)).toBe('Working');
-  think('r1', true, 1);
-  vi.advanceTimersByTime(10_000);
-  think('r1', false, 2);
-  expect(list.querySelector('.status-active')).toBeNull();
-  think('r2', true);
-  expect(list.querySelector('.status-active')).toBeNull();
+  think('r2', false);
+  expect(live()).toEqual([lowest()]);
   hub.showStatus('Reading scripts');
+  expect(live().map(({ textContent }) => textContent)).toEqual(['Reading scripts']);
   think('r3', true);
-  expect(list.querySelector('.status-active')).toBeNull();
+  expect(live()).toEqual([]);
 });
 
 // With one `li + li` anywhere, the browser styles much of the chat anew whenever its list gains or loses an element.

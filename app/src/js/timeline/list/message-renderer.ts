@@ -157,6 +157,10 @@ export class MessageRenderer implements MessageRendererApi {
     return reasoning.finalizeThinking(this.hub, chatId);
   }
 
+  showWaitingHeadline(chatId: string): void {
+    reasoning.showWaitingHeadline(this.hub, chatId);
+  }
+
   hasStreamingThinking(chatId: string): boolean {
     return reasoning.hasStreamingThinking(this.hub, chatId);
   }

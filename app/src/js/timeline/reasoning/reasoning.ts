@@ -8,7 +8,7 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { mayReportWork } from '../activity/activity-rows.ts';
-import { removePassingRows, removeStatusRow } from '../activity/row-element.ts';
+import { removeStatusRow } from '../activity/row-element.ts';
 import { isBareThinking } from '../activity/steps.ts';
 import { joinSteps } from '../folds/search-group.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
@@ -50,7 +50,8 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
   if (headline !== null) {
     // A late or repeated update would say it a second time, and end the step that runs meanwhile.
     if (hasFinishedRow(chat, item.id, headline)) return;
-    if (statusManager.showThinkingHeadline(chat.id, item.id, headline, { final: isFinal })) {
+    const isWaiting = hub.playtestPanel.isRunningIn(chat.id);
+    if (isWaiting || statusManager.showThinkingHeadline(chat.id, item.id, headline, { final: isFinal })) {
       item.statusHeadline = headline;
       removeThinkingBlock(hub, item.id, chat.id);
       return;
@@ -74,6 +75,13 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
   if (isOnScreen(hub, chat.id)) showBlock(hub, chat, item);
 }
 
+/** While a playtest runs, its card says what goes on, and a headline waits. */
+export function showWaitingHeadline(hub: Hub, chatId: string): void {
+  const chat = hub.store.getChatById(chatId);
+  const newest = itemsOfRunningTurn(chat?.timeline ?? []).findLast((item) => item.type === 'thinking');
+  if (chat && newest?.statusHeadline) show(hub, chat, newest, { isFinal: true });
+}
+
 function hasFinishedRow(chat: Chat, itemId: string, headline: string): boolean {
   return itemsOfRunningTurn(chat.timeline ?? []).some(
     (row) =>
@@ -88,9 +96,8 @@ function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
   const list = messageList();
   if (!list) return;
   const streaming = isStreaming(hub, chat, item);
-  if (streaming) removePassingRows();
   // Once the thought is complete, nothing else may show that the turn goes on.
-  else hub.statusManager.scheduleProcessingFallback();
+  if (!streaming) hub.statusManager.scheduleProcessingFallback();
   const block = findTagged(list, 'data-thinking-id', item.id);
   if (!block) {
     appendLive(hub, createThinkingElement(item, { streaming }));
