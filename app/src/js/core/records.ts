@@ -462,7 +462,9 @@ export interface DiffLine {
 /** The whole texts of a script before and after one edit, kept for "Rewind and Revert Changes". */
 export interface DiffRollbackEntry {
   messageId?: string;
-  /** Counted from 0, steers included. Absent when the helper told none. */
+  /** The edit's item in the timeline: a rewind that cuts it takes the edit back. Earlier versions stored none. */
+  itemId?: string;
+  /** The number of the edit's prompt, counted from 0 with steers. Absent when the helper told none. */
   chatMessageIndex?: number;
   scriptPath: string;
   fileName?: string;

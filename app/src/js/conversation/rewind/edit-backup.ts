@@ -1,6 +1,6 @@
 /** What a rewind takes out of a chat's record, and the two ways in which that ends: put back, or given up. */
 import type { Chat, DiffRollbackEntry, EditBackup, UserItem } from '../../core/records.ts';
-import { looksLikeSteer, wholeTimeline } from '../../timeline/turns/turns.ts';
+import { findTimelineIndexById, looksLikeSteer, wholeTimeline } from '../../timeline/turns/turns.ts';
 
 export interface EditedMessage {
   item: UserItem;
@@ -15,7 +15,12 @@ export function findMessage(chat: Chat, messageIndex: number): EditedMessage | n
   return item ? { item, messageIndex, timelineIndex: timeline.indexOf(item) } : null;
 }
 
-function follows(entry: DiffRollbackEntry, { item, messageIndex }: EditedMessage): boolean {
+function follows(
+  entry: DiffRollbackEntry,
+  chat: Chat,
+  { item, messageIndex, timelineIndex }: EditedMessage,
+): boolean {
+  if (entry.itemId) return findTimelineIndexById(chat.timeline, entry.itemId) > timelineIndex;
   const isLater = (entry.timestamp ?? 0) > item.timestamp;
   if (typeof entry.chatMessageIndex !== 'number') return isLater;
   // Edits after a steer carry the number of the turn it was typed into, even if that turn rejected the steer.
@@ -24,7 +29,7 @@ function follows(entry: DiffRollbackEntry, { item, messageIndex }: EditedMessage
 
 /** The script edits from a message on, oldest first. */
 export function diffsFrom(chat: Chat, message: EditedMessage): DiffRollbackEntry[] {
-  return chat.diffs.filter((entry) => follows(entry, message));
+  return chat.diffs.filter((entry) => follows(entry, chat, message));
 }
 
 export function cutAfter(chat: Chat, message: EditedMessage, isCodex: boolean): EditBackup {

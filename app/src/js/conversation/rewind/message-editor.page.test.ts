@@ -677,6 +677,26 @@ test('a steer that was turned away takes back the edits that are cut with it', a
   expect([game['game.A'], alerts]).toEqual(['a0', []]);
 });
 
+test('a prompt that moves up when the application starts keeps its edits', async () => {
+  type('one');
+  type('two', 'queue');
+  type('steer');
+  const { request_id } = hub.frames.at(-1) as { request_id?: string };
+  receive(a, 'steer_rejected', { request_id, queue_for_next_turn: true });
+  receive(a, 'done');
+  await vi.waitFor(() => expect(prompts(a)).toEqual(['one', 'steer', 'two']));
+  write(a, 'game.A', 'a1', 2);
+  a = normalizeChatForRuntime('a', stored(a), a).chat;
+  start([a], hub.projects[0]?.scriptAuthors);
+  expect(prompts(a)).toEqual(['one', 'two']);
+  turn(a, 'three', { 'game.B': 'b1' });
+  await rewind(2, true);
+  expect(game).toEqual({ 'game.A': 'a1', 'game.B': 'b0' });
+  await cancel();
+  await rewind(1, true);
+  expect(game).toEqual({ 'game.A': 'a0', 'game.B': 'b0' });
+});
+
 test('Cancel brings back the planning that the cut has ended', async () => {
   turn(a, 'one');
   setPlanning(a, true, 'Planning');

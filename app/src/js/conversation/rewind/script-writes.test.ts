@@ -9,7 +9,7 @@ import { randomFrom } from '../../testing/random.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { addToTimeline } from '../../timeline/list/timeline-writer.ts';
-import { applyBackup, cutAfter, discardBackup, findMessage } from './edit-backup.ts';
+import { applyBackup, cutAfter, diffsFrom, discardBackup, findMessage } from './edit-backup.ts';
 import { describeEdit } from './notices.ts';
 import { reapplyEditedDiffs, restoreWorkspaceDiffsToOriginal } from './script-writes.ts';
 
@@ -215,6 +215,28 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
   const world = new World(path);
   expect([await play(world, story), world.text]).toEqual([named.split(', ').filter(Boolean), text]);
 });
+
+test.each([
+  [undefined, { chatMessageIndex: 0, timestamp: 9 }, false],
+  [undefined, { chatMessageIndex: 1, timestamp: 1 }, true],
+  [undefined, { timestamp: 9 }, true],
+  [undefined, { timestamp: 1 }, false],
+  ['steer', { chatMessageIndex: 0, timestamp: 9 }, true],
+])(
+  'message 1 (%s, at 5) and an edit that an earlier version has stored with %j: follows %s',
+  (bubbleVariant, stored, follows) => {
+    const prompt = (timestamp: number): UserItem => ({
+      id: `${timestamp}`,
+      type: 'user',
+      content: '',
+      timestamp,
+    });
+    const entry = { scriptPath: GAME, originalContent: '', editedContent: '', ...stored };
+    const chat = createTestChat({ timeline: [prompt(0), { ...prompt(5), bubbleVariant }], diffs: [entry] });
+    const message = findMessage(chat, 1);
+    expect(message && diffsFrom(chat, message)).toEqual(follows ? [entry] : []);
+  },
+);
 
 test('a file that holds the right text already is not written', async () => {
   const world = new World(FILE);

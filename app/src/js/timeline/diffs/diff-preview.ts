@@ -35,12 +35,12 @@ export class DiffPreview implements DiffPreviewApi {
       return;
     }
     if (!frame.isFileSync) noteScriptAuthor(this.hub, chat, scriptPath);
-    this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType });
     const content = compactDiffContent(frame);
     const item = this.hub.messageRenderer.addToTimeline(
       { type: 'diff', v: 2, sig, content, fileName, path: scriptPath, scriptType },
       chat,
     );
+    this.keepForRollback(frame, chat, { itemId: item?.id, scriptPath, fileName, scriptType });
     saveChangedChat(this.hub, chat.id);
     if (isOnScreen && item?.type === 'diff') this.showLiveCard(item);
   }
@@ -79,25 +79,23 @@ export class DiffPreview implements DiffPreviewApi {
   private keepForRollback(
     { originalContent, editedContent, localPath, messageId, chatMessageIndex, isFileSync }: DiffFrame,
     chat: Chat,
-    { scriptPath, fileName, scriptType }: { scriptPath: string; fileName: string; scriptType: string },
+    place: Pick<DiffRollbackEntry, 'itemId' | 'scriptPath' | 'fileName' | 'scriptType'>,
   ): void {
     if (typeof originalContent !== 'string' || typeof editedContent !== 'string') return;
     const turn = Number.parseFloat(String(chatMessageIndex));
     const entry: DiffRollbackEntry = {
       messageId: readText(messageId),
       ...(Number.isInteger(turn) && { chatMessageIndex: turn }),
-      scriptPath,
-      fileName,
+      ...place,
       originalContent,
       editedContent,
       timestamp: Date.now(),
       localPath: readText(localPath) || null,
-      scriptType,
       isFileSync: Boolean(isFileSync),
     };
     chat.diffs.push(entry);
     enforceDiffRollbackCap(chat);
-    if (entry.localPath) chat.pathMappings[entry.localPath] = scriptPath;
+    if (entry.localPath) chat.pathMappings[entry.localPath] = entry.scriptPath;
   }
 
   private showLiveCard(item: DiffItem): void {
