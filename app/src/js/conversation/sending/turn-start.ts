@@ -54,7 +54,7 @@ export function titleFromPrompt({ content, images = [] }: Pick<UserItem, 'conten
 
 /**
  * A steer that opens a turn of its own goes below what the turn before had still to say, or that would pass for its answer.
- * Those that wait behind it go along: the changes of scripts are filed under the index of a message, so none may change.
+ * Those that wait behind it go along: a late charge names its turn by the index of a message, so none may change.
  */
 function moveBelowEarlierTurn(chat: Chat, steer: UserItem): boolean {
   const timeline = chat.timeline ?? [];
