@@ -2,9 +2,10 @@ import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findBrowser } from './scripts/browser.mjs';
+import { PATIENCE_MS } from './test/patience.ts';
 
-/** Far beyond what any test takes, so that only one that hangs ends by it, on a busy machine too. */
-const TIMEOUT_MS = 60_000;
+/** A wait gives up long before its test does, and says for what it has waited. */
+const TIMEOUT_MS = 3 * PATIENCE_MS;
 /** One application is a host, a helper and a browser, which keep two cores busy. */
 const APPLICATIONS_AT_ONCE = Math.min(3, Math.ceil(availableParallelism() / 2));
 
@@ -16,10 +17,10 @@ export default defineConfig({
   test: {
     testTimeout: TIMEOUT_MS,
     hookTimeout: TIMEOUT_MS,
-    expect: { poll: { timeout: TIMEOUT_MS / 2 } },
-    setupFiles: ['test/patience.ts'],
+    expect: { poll: { timeout: PATIENCE_MS } },
+    setupFiles: ['test/wait-patiently.ts'],
     // This setting is read only here, not in the project that it concerns.
-    browser: { connectTimeout: 3 * TIMEOUT_MS },
+    browser: { connectTimeout: TIMEOUT_MS },
     // What a test logs is shown when it fails.
     silent: 'passed-only',
     projects: [
@@ -61,9 +62,6 @@ export default defineConfig({
           include: ['test/**/*.app.test.ts'],
           // Each run has its own profile, and with it its own lock, and ports that nobody holds.
           maxWorkers: APPLICATIONS_AT_ONCE,
-          // Some start the application several times, beside the other files' applications.
-          testTimeout: 3 * TIMEOUT_MS,
-          hookTimeout: 3 * TIMEOUT_MS,
           // These tests run last, when the others no longer take their time.
           sequence: { groupOrder: 1 },
         },

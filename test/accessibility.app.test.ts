@@ -1,5 +1,5 @@
 /** axe-core on a quick choice of the states of `npm run look`, which checks them all. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { look as cards } from '../scripts/look/cards.ts';
 import { look as chats } from '../scripts/look/chats.ts';
 import { look as composer } from '../scripts/look/composer.ts';
@@ -14,7 +14,7 @@ import { look as skills } from '../scripts/look/skills.ts';
 import { look as timeline } from '../scripts/look/timeline.ts';
 import type { FeatureLook } from '../scripts/look-feature.ts';
 import { findBarriers, waitUntilStill } from './accessibility.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { reloadWithAnswers } from './host-steps.ts';
 
 const STATES: [string, FeatureLook][] = [
@@ -42,14 +42,12 @@ const ENDLESS_MOTION = `document.getAnimations()
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun();
+shareRun({}, async (fresh) => {
+  run = fresh;
   await run.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
-  // More has to scroll in the small window.
-  await run.page.setViewport({ width: 800, height: 600 });
 });
-
-afterAll(() => run?.close());
+// More has to scroll in the small window.
+beforeEach(() => run.page.setViewport({ width: 800, height: 600 }));
 
 test.each(STATES)('nothing serious on %s, nor endless motion', async (name, { start, states }) => {
   const state = states[name];
@@ -73,7 +71,6 @@ test("on macOS the way back to the sidebar doesn't lie under the system's button
 });
 
 test('a button without a name is found', async () => {
-  await run.reload();
   await run.page.$eval('#btn-new-chat', (button) => {
     button.removeAttribute('title');
     button.replaceChildren();

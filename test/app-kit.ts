@@ -5,15 +5,19 @@
  *   await run.ask('a gem');
  *   await run.waitForText('Gems too.');
  *   await run.close();
+ *
+ * The tests of a file share one by `shareRun`.
  */
 import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
+import { afterAll, afterEach, beforeEach } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
 import { asRecord, type Fields } from '../peers/shared/values.ts';
 import { type PeerOptions, type RunningPeers, startPeers } from '../peers/start.ts';
 import { type Application, startApplication } from './application.ts';
+import { findProcesses } from './processes.ts';
 
 const READY = {
   connected: 'globalThis.app?.wsManager.state === "open"',
@@ -109,15 +113,37 @@ export class AppRun {
     await ended;
   }
 
+  /** Ends host, browser and helper at once, as a power cut does. */
+  async kill(): Promise<void> {
+    this.shown = null;
+    for (const { pid } of findProcesses(this.userData)) {
+      try {
+        process.kill(pid, 'SIGKILL');
+      } catch {
+        // It has ended meanwhile.
+      }
+    }
+    await this.started?.ended;
+  }
+
+  /** A page just loaded, and nothing wrong with its peers. Chats and settings stay. */
+  async refresh(): Promise<void> {
+    await this.setSwitches(this.options.switches ?? {});
+    for (const faults of Object.values(this.peers.faults)) faults.length = 0;
+    if (!this.shown) return this.start();
+    await this.page.setViewport(null);
+    await this.reload();
+  }
+
   async restart(): Promise<void> {
     await this.quit();
     await this.start();
   }
 
-  /** Ends everything and removes the profile. */
+  /** Ends everything, whatever state it is in, and removes the profile. */
   async close(): Promise<void> {
     try {
-      await this.quit();
+      await this.kill();
     } finally {
       await this.peers.close();
       await rm(this.userData, { recursive: true, force: true, maxRetries: 5 });
@@ -231,4 +257,31 @@ async function closeOnFailure(run: AppRun, step: () => Promise<unknown>): Promis
     await run.close();
     throw error;
   }
+}
+
+/** What is shown of the application's log after a failure, in characters. */
+const LOG_LENGTH = 20_000;
+
+/**
+ * One application for all tests of a file, since its start takes longer than most of them. Each test makes the chats that
+ * it needs, and finds the rest as `refresh` leaves it; the one after a failure gets another application.
+ */
+export function shareRun(options: RunOptions, onStart: (run: AppRun) => unknown): void {
+  let shared: AppRun | undefined;
+
+  beforeEach(async () => {
+    if (shared) return shared.refresh();
+    shared = await startRun(options);
+    await onStart(shared);
+  });
+
+  afterEach(async ({ task }) => {
+    if (task.result?.state !== 'fail') return;
+    const failed = shared;
+    shared = undefined;
+    console.log(failed?.application.log().slice(-LOG_LENGTH));
+    await failed?.close();
+  });
+
+  afterAll(() => shared?.close());
 }

@@ -4,14 +4,10 @@ import { once } from 'node:events';
 import { resolve } from 'node:path';
 import { type ConnectionTransport, connect, type Page } from 'puppeteer-core';
 import { BREACH } from '../peers/helper/switches.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 /** Commands and tests run in the root of the checkout. */
 const HOST = resolve('build', 'dev', 'host.mjs');
-/**
- * So long a wait fails only for what never comes. A busy machine without a graphics card needs half a minute for a 3D
- * model.
- */
-const PATIENCE_MS = 90_000;
 
 export interface StartOptions {
   userData: string;

@@ -1,15 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { expect, test, vi } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({ switches: { pace: 0 } });
+shareRun({ switches: { pace: 0 } }, (fresh) => {
+  run = fresh;
 });
-
-afterAll(() => run?.close());
 
 const CARDS = '.playtest-panel, .render-gallery, .vfx-sheet';
 

@@ -1,20 +1,21 @@
 /** What the user has chosen stays chosen, whatever happens by itself meanwhile. */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { expect, test } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { watchFrames } from './sent-frames.ts';
 import { say } from './turn-steps.ts';
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({
+shareRun(
+  {
     switches: { turns: [{ prompt: 'for ever', steps: [say('I am at it.'), { until: 'stop' }] }] },
-  });
-});
-
-afterAll(() => run?.close());
+  },
+  (fresh) => {
+    run = fresh;
+  },
+);
 
 const shownModel = () => run.page.$eval('#composer-model-trigger', ({ textContent }) => textContent);
 

@@ -1,6 +1,6 @@
 /** A user who clicks twice where once would do. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { expect, test } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { openMcp, pasteServers } from './mcp-steps.ts';
 import { say } from './turn-steps.ts';
 
@@ -9,13 +9,14 @@ const PIXEL =
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({
+shareRun(
+  {
     switches: { turns: [{ prompt: 'for ever', steps: [say('I am at it.'), { until: 'stop' }] }] },
-  });
-});
-
-afterAll(() => run?.close());
+  },
+  (fresh) => {
+    run = fresh;
+  },
+);
 
 const draft = () => run.page.$eval('#input-message', (input) => (input as HTMLTextAreaElement).value);
 
@@ -83,9 +84,6 @@ test('a press that began on a button counts for it, though its row is drawn anew
   await page.waitForFunction((before) => !before?.isConnected, {}, row);
   await page.mouse.up();
   await page.waitForSelector('#mcp-server-name-input');
-  await page.keyboard.press('Escape');
-  await page.evaluate('app.closeSettings()');
-  await run.setSwitches({});
 });
 
 test('a press that meets a dialog in the moment in which it opens by itself goes to what lies below', async () => {
@@ -101,7 +99,6 @@ test('a press that meets a dialog in the moment in which it opens by itself goes
   await page.evaluate('opening.finish()');
   await page.mouse.click(5, 5);
   await page.waitForSelector('#app-alert-modal', { hidden: true });
-  await page.evaluate('app.closeSettings()');
 });
 
 test('a quick press beside a dialog that the user has asked for closes it, and goes no further', async () => {

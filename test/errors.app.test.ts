@@ -1,8 +1,8 @@
 /** The way out of each failure, by its card's own button. */
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
 import { CLAUDE_VERSION, isSignedIn, setSignedIn } from '../peers/shared/cli-stubs.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { CLAUDE, CODEX, MANAGED, playError } from './error-steps.ts';
 import { say } from './turn-steps.ts';
 
@@ -14,11 +14,10 @@ const switches: HelperSwitches = {
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({ switches });
+shareRun({ switches }, (fresh) => {
+  run = fresh;
 });
 beforeEach(() => run.newChat());
-afterAll(() => run?.close());
 
 const countPrompts = () => run.page.$$eval('#messages .message.user', (bubbles) => bubbles.length);
 

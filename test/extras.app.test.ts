@@ -1,18 +1,16 @@
 /** The extras panel with Rojo, and an announcement, in a small window and by keyboard. */
-import { rm, writeFile } from 'node:fs/promises';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { rm } from 'node:fs/promises';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { findProcesses } from './processes.ts';
 import { installRojo, openChatInRojoProject, rojoProjectFile } from './rojo-steps.ts';
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({ prepare: installRojo });
-  await run.page.setViewport({ width: 800, height: 600 });
+shareRun({ prepare: installRojo }, (fresh) => {
+  run = fresh;
 });
-
-afterAll(() => run?.close());
+beforeEach(() => run.page.setViewport({ width: 800, height: 600 }));
 
 async function press(...keys: Parameters<AppRun['page']['keyboard']['press']>[0][]): Promise<void> {
   for (const key of keys) await run.page.keyboard.press(key);
@@ -65,7 +63,7 @@ test.skipIf(process.platform === 'win32')(
 test.skipIf(process.platform === 'win32')(
   'the next start ends a Rojo server that has outlived a crash, and another can start',
   async () => {
-    await writeFile(rojoProjectFile(run), '{}');
+    await openChatInRojoProject(run);
     await toggleRojo('#btn-rojo.running');
     const findServers = () =>
       findProcesses(run.userData).filter(({ command }) => command.includes('rojo serve'));
@@ -91,11 +89,11 @@ test.skipIf(process.platform === 'win32')(
     }`);
     await vi.waitFor(() => expect(findServers()).toEqual([]));
     await run.page.waitForSelector('#btn-rojo.hidden');
-    await run.newChat();
   },
 );
 
 test('a model is announced to a returning user until they have answered', async () => {
+  await run.newChat();
   expect(await openDialogs()).toEqual([]);
   await run.page.evaluate('localStorage.removeItem("quorvex_astra_announcement_shown")');
   await run.reload();

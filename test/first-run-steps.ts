@@ -3,21 +3,19 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import type { AppRun, RunOptions } from './app-kit.ts';
 
 const openedLog = ({ userData }: AppRun) => join(userData, 'opened.log');
 
-export function startAsNewUser(switches: HelperSwitches): Promise<AppRun> {
-  return startRun({
-    firstRun: true,
-    switches,
-    prepare(run) {
-      // No login of this machine's user counts, and no browser opens.
-      Object.assign(run.env, { HOME: join(run.userData, 'home'), CODEX_HOME: '', ANTHROPIC_API_KEY: '' });
-      run.env.QUORVEX_OPENED_LOG = openedLog(run);
-    },
-  });
-}
+export const newUser = (switches: HelperSwitches): RunOptions => ({
+  firstRun: true,
+  switches,
+  prepare(run) {
+    // No login of this machine's user counts, and no browser opens.
+    Object.assign(run.env, { HOME: join(run.userData, 'home'), CODEX_HOME: '', ANTHROPIC_API_KEY: '' });
+    run.env.QUORVEX_OPENED_LOG = openedLog(run);
+  },
+});
 
 /** Signs in from the splash: visits the address that the application hands to the browser. */
 export async function signInByBrowser(run: AppRun): Promise<void> {

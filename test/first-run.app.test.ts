@@ -5,9 +5,9 @@ import { join, resolve } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
 import { findFreePort } from '../peers/shared/free-port.ts';
-import type { AppRun } from './app-kit.ts';
+import { type AppRun, startRun } from './app-kit.ts';
 import { startApplication } from './application.ts';
-import { signInByBrowser, startAsNewUser } from './first-run-steps.ts';
+import { newUser, signInByBrowser } from './first-run-steps.ts';
 import { say } from './turn-steps.ts';
 
 let run: AppRun;
@@ -37,7 +37,7 @@ async function getFirstAnswer(): Promise<void> {
 
 test('with Codex: from the browser sign-in to the first answer, through reloads and a cut download', async () => {
   const cut = { route: 'POST /setup/install-codex', effect: 'cut', bytes: 150, times: 1 } as const;
-  run = await startAsNewUser({ ...QUICK, faults: [cut] });
+  run = await startRun(newUser({ ...QUICK, faults: [cut] }));
   await reloadOn('setup-splash-screen');
   // The window's buttons stay within reach.
   await run.click('#btn-maximize');
@@ -63,14 +63,12 @@ test('with Codex: from the browser sign-in to the first answer, through reloads 
 });
 
 test('with Claude: from a pasted key to the first answer, past an older helper and a wrong checksum', async () => {
-  run = await startAsNewUser({
-    ...QUICK,
-    faults: [
-      { route: 'POST /setup/reinstall-claude', effect: 'answer', status: 404 },
-      { route: 'GET /setup/studio-mcp/status', effect: 'answer', status: 404 },
-      { route: 'POST /setup/enable-studio-mcp', effect: 'answer', status: 404 },
-    ],
-  });
+  const faults = [
+    { route: 'POST /setup/reinstall-claude', effect: 'answer', status: 404 },
+    { route: 'GET /setup/studio-mcp/status', effect: 'answer', status: 404 },
+    { route: 'POST /setup/enable-studio-mcp', effect: 'answer', status: 404 },
+  ] as const;
+  run = await startRun(newUser({ ...QUICK, faults: [...faults] }));
   run.peers.faults.claude.push({
     route: 'GET /claude-code-releases/:version/:platform/:file',
     effect: 'answer',

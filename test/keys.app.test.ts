@@ -1,7 +1,6 @@
 /** Account keys over restarts, on machines with protected storage, with a locked one and without any. */
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
-import { findProcesses } from './processes.ts';
 import { FRAME_LOG, waitForPrompt } from './sent-frames.ts';
 
 const ANSWER = 'This is how the game is put together';
@@ -9,12 +8,16 @@ const ANSWER = 'This is how the game is put together';
 let run: AppRun;
 let teamKey: string;
 
-beforeAll(async () => {
+// What a start finds in the protected storage is the matter here, so no test shares one.
+beforeEach(async () => {
   run = await startRun({ switches: { frameLog: FRAME_LOG } });
   teamKey = await run.peers.createAccount();
+  await run.ask('What is there?');
+  await run.waitForText(ANSWER);
+  await run.waitForTurn('over');
 });
 
-afterAll(() => run?.close());
+afterEach(() => run.close());
 
 async function restartWith(keychain: string): Promise<void> {
   run.env.QUORVEX_KEYCHAIN = keychain;
@@ -49,8 +52,6 @@ async function sendAndRead(prompt: string): Promise<unknown> {
 
 test('a project’s own key outlasts a restart, and while it can’t be read nothing goes to the other account', async () => {
   const { peers, page } = run;
-  await run.ask('What is there?');
-  await run.waitForText(ANSWER);
   const chatId = String(await page.evaluate('app.activeChat.id'));
   await vi.waitFor(() => expect(peers.commitOf(peers.accountKey, chatId)).toBeDefined());
   const committed = JSON.stringify(peers.commitOf(peers.accountKey, chatId));
@@ -75,15 +76,16 @@ test('a project’s own key outlasts a restart, and while it can’t be read not
   expect(JSON.stringify(peers.commitOf(peers.accountKey, chatId))).toBe(committed);
 });
 
-test('“Use Studio Key” holds, also when the project’s key can be read again', async () => {
+test('“Use Studio Key” holds, also when the project’s key can be read again, and so does the next key, past a kill', async () => {
+  await chooseInMenu('set-api-key');
+  await enterKey(teamKey);
   await restartWith('');
   await chooseInMenu('use-studio-key');
   expect(await sendAndRead('Who plays it?')).toBe(run.peers.accountKey);
   await restartWith('open');
   expect(await sendAndRead('Who else?')).toBe(run.peers.accountKey);
-});
 
-test('a key that the project gets after that outlasts a kill before the projects are saved', async () => {
+  // The kill comes before the projects are saved.
   await run.setSwitches({
     frameLog: FRAME_LOG,
     faults: [{ route: 'POST /storage/v1/commit', effect: 'hang' }],
@@ -91,13 +93,11 @@ test('a key that the project gets after that outlasts a kill before the projects
   await chooseInMenu('set-api-key');
   await enterKey(teamKey);
   await run.page.waitForSelector('#folder-api-key-modal', { hidden: true });
-  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
-  await run.application.ended;
+  await run.kill();
   await run.setSwitches({ frameLog: FRAME_LOG });
   await run.start();
   await run.waitForText(ANSWER);
   expect(await sendAndRead('Who pays now?')).toBe(teamKey);
-  await chooseInMenu('use-studio-key');
 });
 
 test('a start asks for balance and validity under the key of the open chat', async () => {

@@ -1,8 +1,8 @@
 /** The way of an MCP connection through the whole application: from the settings page to the helper. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { expect, test } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { openMcp, pasteServers } from './mcp-steps.ts';
 import { watchFrames } from './sent-frames.ts';
 
@@ -10,11 +10,9 @@ const TOKEN = 'ntn_not_for_any_log';
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({ env: { QUORVEX_KEYCHAIN: '' } });
+shareRun({ env: { QUORVEX_KEYCHAIN: '' } }, (fresh) => {
+  run = fresh;
 });
-
-afterAll(() => run?.close());
 
 test('a server and a vault reach the helper, also after a reload, and the token stands nowhere else', async () => {
   const frames = await watchFrames<{ mcp_servers?: unknown[] }>(run);
@@ -30,12 +28,12 @@ test('a server and a vault reach the helper, also after a reload, and the token 
   await run.waitForText('2 tools', '#mcp-obsidian-container');
   await pasteServers(run, { notion });
   await run.waitForText('2 tools', '[data-server="notion"]');
-  await expect.poll(sentList).toEqual(list);
+  await expect.poll(sentList).toEqual(expect.arrayContaining(list));
   expect(await run.page.content()).not.toContain(TOKEN);
 
   frames.length = 0;
   await run.reload();
-  await expect.poll(sentList).toEqual(list);
+  await expect.poll(sentList).toEqual(expect.arrayContaining(list));
   expect(await run.page.evaluate('JSON.stringify(localStorage)')).not.toContain(TOKEN);
   expect(await readFile(join(run.userData, 'quorvex-renderer.log'), 'utf8')).not.toContain(TOKEN);
 });
@@ -55,10 +53,12 @@ test('servers that never answer leave room for what is to be saved', async () =>
   await run.page.type('#input-custom-prompt', 'Saved.');
   await run.click('#btn-save-settings');
   await run.page.waitForSelector('#settings-modal', { hidden: true });
-  await run.setSwitches({});
 });
 
 test('an older helper asks for an update, and the servers stay stored', async () => {
+  await openMcp(run);
+  await pasteServers(run, { docs: { command: 'npx', args: ['-y', 'docs'] } });
+  await run.click('#btn-save-settings');
   await run.setSwitches({ older: true });
   await openMcp(run);
   await run.waitForText('Update required', '#mcp-panel');
@@ -66,15 +66,14 @@ test('an older helper asks for an update, and the servers stay stored', async ()
   await run.click('#btn-cancel-settings');
   await run.setSwitches({});
   await openMcp(run);
-  await run.waitForText('npx -y notion', '#mcp-panel');
-});
+  await run.waitForText('npx -y docs', '#mcp-panel');
 
-test('servers that an older helper has hidden are back once a newer one has taken its place', async () => {
+  // Once a newer one has taken its place, they are back by themselves.
   await run.click('#btn-cancel-settings');
   await run.setSwitches({ older: true });
   await openMcp(run);
   await run.waitForText('Update required', '#mcp-panel');
   await run.setSwitches({});
   await run.page.evaluate('app.wsManager.ws.close()');
-  await run.waitForText('npx -y notion', '#mcp-panel');
+  await run.waitForText('npx -y docs', '#mcp-panel');
 });

@@ -1,8 +1,5 @@
-/** Runs before each test file: `vi.waitFor` and `vi.waitUntil` give up after a second, which a busy machine may need for anything. */
-import { vi } from 'vitest';
-
-const PATIENCE_MS = 40_000;
-
-const { waitFor, waitUntil } = vi;
-vi.waitFor = (check, options = PATIENCE_MS) => waitFor(check, options);
-vi.waitUntil = (check, options = PATIENCE_MS) => waitUntil(check, options);
+/**
+ * So long every wait of a test lasts, so that it fails only for what never comes. A busy machine without a graphics card
+ * needs half a minute for a 3D model.
+ */
+export const PATIENCE_MS = 90_000;

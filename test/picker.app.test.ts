@@ -1,15 +1,13 @@
 /** What is chosen in the dropdowns of the whole application goes out with the next turn. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun();
-  await run.page.setViewport({ width: 800, height: 600 });
+shareRun({}, (fresh) => {
+  run = fresh;
 });
-
-afterAll(() => run?.close());
+beforeEach(() => run.page.setViewport({ width: 800, height: 600 }));
 
 async function press(...keys: Parameters<AppRun['page']['keyboard']['press']>[0][]): Promise<void> {
   for (const key of keys) await run.page.keyboard.press(key);

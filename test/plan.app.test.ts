@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { CODEX } from './error-steps.ts';
 import { openPlanChat, questions, review } from './plan-steps.ts';
 
@@ -11,11 +11,9 @@ const SWITCHES: HelperSwitches = {
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({ switches: SWITCHES });
+shareRun({ switches: SWITCHES }, (fresh) => {
+  run = fresh;
 });
-
-afterAll(() => run?.close());
 
 async function press(...keys: ('Tab' | 'Enter' | 'Space')[]): Promise<void> {
   for (const key of keys) await run.page.keyboard.press(key);

@@ -1,6 +1,6 @@
 /** From the dashboard through edge and helper into a turn, and what the site and the user hear of it. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { expect, test } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { hint, say } from './turn-steps.ts';
 
 let run: AppRun;
@@ -14,13 +14,14 @@ const EDIT = {
   chatMessageIndex: 0,
 };
 
-beforeAll(async () => {
-  run = await startRun({
+shareRun(
+  {
     switches: { turns: [{ steps: [hint('Editing'), { send: EDIT }, say('Gems spawn now.')] }] },
-  });
-});
-
-afterAll(() => run?.close());
+  },
+  (fresh) => {
+    run = fresh;
+  },
+);
 
 /** What the dashboard shows of a run. */
 async function heard(id: unknown): Promise<unknown[]> {
@@ -108,7 +109,6 @@ test('a dashboard prompt that reaches a page on its way out runs in the next one
 
 test('a dashboard prompt leaves a user who is writing alone, and reports its end when the application closes', async () => {
   await run.setSwitches({ turns: [{ steps: [say('On my way.'), { until: 'stop' }] }] });
-  await run.page.evaluate('app.settings.leave()');
   await run.newChat();
   await run.page.type('#input-message', 'half a ');
   const { id } = await run.askSite('/edge/remote-prompt', { prompt: 'Grow trees' });

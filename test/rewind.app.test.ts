@@ -2,9 +2,9 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { ensureStudioGame } from '../peers/shared/studio-game.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { CLAUDE, CODEX } from './error-steps.ts';
 import { buildAndMend, bytesOf, COUNTER, EDIT_BOX, editFrom, openChat, revertTo } from './rewind-steps.ts';
 import { say } from './turn-steps.ts';
@@ -12,14 +12,15 @@ import { say } from './turn-steps.ts';
 let run: AppRun;
 let game: string;
 
-beforeAll(async () => {
-  run = await startRun({
+shareRun(
+  {
     switches: { pace: 0, turns: [{ prompt: 'Hello', steps: [say('Hello to you.')] }] },
-  });
-  game = await ensureStudioGame(run.userData);
-});
-
-afterAll(() => run.close());
+  },
+  async (fresh) => {
+    run = fresh;
+    game = await ensureStudioGame(run.userData);
+  },
+);
 
 const conversation = async () =>
   JSON.parse(

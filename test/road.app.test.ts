@@ -4,11 +4,11 @@
  */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { ensureStudioGame } from '../peers/shared/studio-game.ts';
 import { asRecord, asText, type Fields } from '../peers/shared/values.ts';
-import type { AppRun } from './app-kit.ts';
-import { signInByBrowser, startAsNewUser } from './first-run-steps.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
+import { newUser, signInByBrowser } from './first-run-steps.ts';
 import { openMcp, pasteServers } from './mcp-steps.ts';
 import { bytesOf, COUNTER, EDIT_BOX, revertTo } from './rewind-steps.ts';
 import { FRAME_LOG, readFrameLog } from './sent-frames.ts';
@@ -31,6 +31,10 @@ const PROMPTS = {
 const KEPT_PROMPTS = [PROMPTS.counter, PROMPTS.model, PROMPTS.failing, PROMPTS.instead];
 
 let run: AppRun;
+
+shareRun(newUser({ pace: 1, frameLog: FRAME_LOG }), (fresh) => {
+  run = fresh;
+});
 
 /** Since the last start. */
 const frames = () => readFrameLog(run);
@@ -210,8 +214,6 @@ async function goOnWithDraft(chatId: string): Promise<void> {
 }
 
 test('from the first run to the second start', { timeout: ROAD_TIMEOUT_MS }, async () => {
-  run = await startAsNewUser({ pace: 1, frameLog: FRAME_LOG });
-  onTestFinished(() => run.close());
   // Software draws slowly: a model at rest is drawn once.
   await run.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
 

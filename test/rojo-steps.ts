@@ -23,11 +23,11 @@ export async function installRojo(run: AppRun): Promise<void> {
   const tools = join(run.userData, 'tools');
   for (const folder of [tools, gameFolder(run)]) await mkdir(folder);
   await writeFile(join(tools, 'rojo'), ROJO, { mode: 0o755 });
-  await writeFile(rojoProjectFile(run), '{}');
   run.env.PATH = [tools, process.env.PATH].join(delimiter);
 }
 
 export async function openChatInRojoProject(run: AppRun): Promise<void> {
+  await writeFile(rojoProjectFile(run), '{}');
   await run.page.evaluate(`app.dragDrop.handleDroppedFolder(${JSON.stringify(gameFolder(run))})`);
   await run.newChat();
 }

@@ -1,27 +1,29 @@
 /** Requests that carry a secret fail, and nothing that is written down afterwards holds any of it. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { AppRun } from './app-kit.ts';
-import { signInByBrowser, startAsNewUser } from './first-run-steps.ts';
+import { expect, test, vi } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
+import { newUser, signInByBrowser } from './first-run-steps.ts';
 
 /** Of a form that nothing recognises: another service may hand out such a key one day. */
 const PROJECT_KEY = 'key of a project';
 
+const RELAY = 'GET /setup/quorvex-login/status';
+
 let run: AppRun;
 
-beforeAll(async () => {
-  // An older helper, so that the page asks the site as well.
-  const relay = 'GET /setup/quorvex-login/status';
-  run = await startAsNewUser({
+shareRun(
+  newUser({
+    // An older helper, so that the page asks the site as well.
     faults: [
-      { route: relay, effect: 'bad-gateway', times: 1 },
-      { route: relay, effect: 'answer', status: 404 },
+      { route: RELAY, effect: 'bad-gateway', times: 1 },
+      { route: RELAY, effect: 'answer', status: 404 },
     ],
-  });
-});
-
-afterAll(() => run?.close());
+  }),
+  (fresh) => {
+    run = fresh;
+  },
+);
 
 /** A gateway's error page, and an answer that the browser keeps from the page. */
 const FAILURES = [

@@ -1,7 +1,7 @@
 /** The way of a skill through the whole application: from the settings page to the helper, and to another computer. */
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type AppRun, startRun } from './app-kit.ts';
 import { watchFrames } from './sent-frames.ts';
 import {
@@ -17,11 +17,12 @@ const OWN_SLUGS = ['naming', 'lantern-rules', 'doors', 'obby-pacing', 'tycoon-ba
 
 let run: AppRun;
 
-beforeAll(async () => {
+// Each test counts the skills that there are.
+beforeEach(async () => {
   run = await startRun();
 });
 
-afterAll(() => run?.close());
+afterEach(() => run.close());
 
 interface SentFrame {
   type?: string;
@@ -36,6 +37,15 @@ async function takeTurn(frames: SentFrame[]): Promise<SentFrame | undefined> {
   await run.ask('hello');
   await expect.poll(() => frames.some(({ prompt }) => prompt === 'hello')).toBe(true);
   return frames.find(({ prompt }) => prompt === 'hello');
+}
+
+/** On this computer and in the account. */
+async function addSkills(...names: string[]): Promise<void> {
+  for (const name of names) {
+    const skill = { name, description: 'Ours.', files: { 'SKILL.md': 'Keep to it.' } };
+    await run.page.evaluate(`app.skillsManager.upsertSkill(${JSON.stringify(skill)})`);
+  }
+  await run.page.evaluate('app.skillsManager.pushToSite()');
 }
 
 test('skills that are written, imported and installed go out with the next turn', async () => {
@@ -66,7 +76,7 @@ test('skills that are written, imported and installed go out with the next turn'
 });
 
 test('a computer that has none gets them from the site, and its older helper gets them as text', async () => {
-  await run.page.evaluate('app.skillsManager.pushToSite()');
+  await addSkills('Lantern rules', 'Doors', 'Naming');
   await run.page.evaluate(
     'Object.keys(localStorage).filter((key) => key.startsWith("quorvex_skills")).forEach((key) => delete localStorage[key])',
   );
@@ -83,12 +93,7 @@ test('a computer that has none gets them from the site, and its older helper get
 
   const turn = await takeTurn(frames);
   expect(turn?.skills).toBeUndefined();
-  expect(turn?.custom_prompt?.match(/(?<=^### ).*/gm)).toEqual([
-    'Naming',
-    'Lantern rules',
-    'obby-pacing',
-    'tycoon-balance',
-  ]);
+  expect(turn?.custom_prompt?.match(/(?<=^### ).*/gm)).toEqual(['Lantern rules', 'Naming']);
 });
 
 test('a switch on a computer that has slept leaves the skill that another one has written since', async () => {
@@ -97,7 +102,7 @@ test('a switch on a computer that has slept leaves the skill that another one ha
     const address = `${run.peers.services.prod.site}/api/skills`;
     return (await fetch(address, { method, headers, body: JSON.stringify(body) })).json();
   };
-  await run.page.evaluate('app.skillsManager.pushToSite()');
+  await addSkills('Naming', 'Doors');
   const doc = await site('GET');
   const written = { slug: 'desktop', name: 'Desktop', description: 'New.', files: { 'SKILL.md': 'New.' } };
   await site('PUT', {

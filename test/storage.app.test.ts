@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { findProcesses } from './processes.ts';
 import { say } from './turn-steps.ts';
 
@@ -10,19 +10,18 @@ const SWITCHES: HelperSwitches = { turns: [{ prompt: 'gem', steps: [say('Gems to
 
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({ switches: SWITCHES });
+shareRun({ switches: SWITCHES }, (fresh) => {
+  run = fresh;
 });
-
-afterAll(() => run?.close());
 
 const stored = (name: string) => readFile(join(run.userData, 'projects', name), 'utf8');
 const openChatId = async () => String(await run.page.evaluate('app.activeChat.id'));
+const countChats = () => run.page.evaluate('app.projects.flatMap(({ chats }) => chats).length');
 
 test('what is made during a slow start joins the stored chats, and costs none of them', async () => {
   await run.ask('a gem');
   await run.waitForText('Gems too.');
-  const chatId = await openChatId();
+  const [chatId, before] = [await openChatId(), Number(await countChats())];
   await run.page.type('#input-message', 'an old draft');
   await vi.waitFor(async () => expect(await stored(`default/chats/${chatId}.json`)).toContain('Gems too.'));
   await run.page.waitForFunction('localStorage.quorvex_prompt_stash?.includes("an old draft")');
@@ -50,7 +49,7 @@ test('what is made during a slow start joins the stored chats, and costs none of
 
   await vi.waitFor(async () => expect(await stored('manifest.json')).toContain('Early'));
   expect(await stored('manifest.json')).toContain(chatId);
-  expect(await run.page.evaluate('app.projects.map(({ chats }) => chats.length)')).toEqual([1, 1]);
+  expect(await countChats()).toBe(before + 1);
   await run.click(`.chat-item[data-chat-id="${chatId}"]`);
   await run.waitForText('Gems too.');
   expect(await run.page.evaluate('document.querySelector("#input-message").value')).toBe('an old draft');
@@ -59,6 +58,11 @@ test('what is made during a slow start joins the stored chats, and costs none of
 test('a turn reaches the site with its transcript, in its own account, also past an outage and a restart', async () => {
   const { peers } = run;
   const teamKey = await peers.createAccount();
+  await run.click('#btn-new-project');
+  await run.page.waitForSelector('.project-name-input');
+  await run.page.keyboard.press('Enter');
+  const otherId = await run.page.evaluate('app.activeProjectId');
+  await run.page.evaluate('app.projectManager.setActive("default")');
   peers.faults.site.push({ route: 'POST /api/chat-sync/commit', effect: 'bad-gateway' });
   await run.ask('build a coin counter');
   const chatId = await openChatId();
@@ -68,12 +72,11 @@ test('a turn reaches the site with its transcript, in its own account, also past
 
   // The next start has another account's key in force.
   await run.page.evaluate(`(async () => {
-    const project = app.projects.at(-1);
-    app.projectManager.showFolderApiKeyModal(project.id);
+    app.projectManager.showFolderApiKeyModal('${otherId}');
     document.querySelector('#input-folder-api-key').value = '${teamKey}';
     Object.defineProperty(navigator, 'onLine', { value: false });
     await app.saveFolderApiKey();
-    app.chatManager.createInProject(project.id);
+    app.chatManager.createInProject('${otherId}');
   })()`);
   peers.faults.site.length = 0;
   await run.restart();
@@ -94,10 +97,6 @@ async function endAndStart(end: () => unknown): Promise<void> {
   await end();
   await ended;
   await run.start();
-}
-
-function killEverything(): void {
-  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
 }
 
 test.each([
@@ -132,10 +131,10 @@ test('a reply on screen is still there after everything was killed in the middle
   await run.page.evaluate(`app.messageHandler.handle(${JSON.stringify(reply)})`);
   const file = `${await run.page.evaluate('app.activeProjectId')}/chats/${chatId}.json`;
   await vi.waitFor(async () => expect(await stored(file)).toContain('Half of them.'));
-  await endAndStart(killEverything);
+  await run.kill();
+  await run.start();
   await run.waitForText('Half of them.');
   await run.waitForText('Quorvex closed before this turn finished.');
-  await run.setSwitches(SWITCHES);
 });
 
 const REFUSED = { effect: 'answer', status: 500, json: { success: false, code: 'STORAGE_IO' } } as const;
@@ -154,10 +153,9 @@ test.each([
   await vi.waitFor(async () =>
     expect(await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8')).toContain(what),
   );
-  await endAndStart(() => {
-    killEverything();
-    return run.setSwitches(SWITCHES);
-  });
+  await run.kill();
+  await run.setSwitches(SWITCHES);
+  await run.start();
   await run.page.waitForFunction(
     `document.querySelector("#input-message").value === ${JSON.stringify(what)}`,
   );
@@ -184,7 +182,8 @@ test('a project that was just made outlives a kill that comes before the next sa
     expect(await stored('unlisted.json')).toContain(projectId);
   });
   expect(await stored('manifest.json')).not.toContain(projectId);
-  await endAndStart(killEverything);
+  await run.kill();
+  await run.start();
   await run.page.waitForFunction(`app.activeChat?.id === '${chatId}'`);
   expect(await run.page.evaluate('app.activeProjectId')).toBe(projectId);
 });
@@ -216,7 +215,8 @@ test('names, deletions and prompts of projects outlive a kill that comes while t
     for (const change of ['Gems for all', 'Be brief']) expect(note).toContain(change);
     expect(JSON.stringify(JSON.parse(note).removed)).toContain(deleted);
   });
-  await endAndStart(killEverything);
+  await run.kill();
+  await run.start();
   await run.click(`.chat-item[data-chat-id="${kept}"]`);
   await run.waitForText('Gems too.');
   const title = `app.store.getChatById('${kept}').title`;
@@ -254,5 +254,4 @@ test('a chat that a hanging helper hasn’t taken is kept when the application i
   await run.waitForText('Gems too.');
   await endAndStart(() => run.application.host.kill('SIGTERM'));
   await run.waitForText('a last gem', '#chat-list');
-  await run.setSwitches(SWITCHES);
 });

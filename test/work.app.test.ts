@@ -1,7 +1,7 @@
 /** How much the page's processor has to do, which decides on a school laptop whether the application feels quick. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { waitUntilStill } from './accessibility.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { watchWork } from './page-work.ts';
 
 const EXCHANGES = 40;
@@ -21,12 +21,10 @@ async function openChat(exchanges = EXCHANGES, end = ''): Promise<void> {
   await run.waitForText(`saved ${exchanges - 1}`);
 }
 
-beforeAll(async () => {
-  run = await startRun();
+shareRun({}, async (fresh) => {
+  run = fresh;
   await openChat();
 });
-
-afterAll(() => run?.close());
 
 test.each([
   ['a new row', 'app.showApiKeyReminder()'],
