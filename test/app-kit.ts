@@ -11,7 +11,7 @@
 import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
+import type { ClickOptions, Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeEach } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
 import { asRecord, type Fields } from '../peers/shared/values.ts';
@@ -165,12 +165,22 @@ export class AppRun {
     return this.application.log().match(/\[RENDERER\] \{"kind".*/g) ?? [];
   }
 
+  async click(selector: string, options?: ClickOptions): Promise<void> {
+    await this.waitUntilInReach(selector);
+    await this.page.click(selector, options);
+  }
+
+  async hover(selector: string): Promise<void> {
+    await this.waitUntilInReach(selector);
+    await this.page.hover(selector);
+  }
+
   /**
-   * Clicks once the element stands still and nothing covers it: the sidebar is back only a frame after the settings
+   * Until the element stands still and nothing covers it: the sidebar is back only a frame after the settings
    * close, and a chat scrolls to its end a frame after its turn. While a fold slides, what stands above it may keep its
    * place until the chat has no more to scroll, and only then move from under the pointer.
    */
-  async click(selector: string): Promise<void> {
+  private async waitUntilInReach(selector: string): Promise<void> {
     await this.page.waitForFunction(
       async (wanted) => {
         const element = document.querySelector(wanted);
@@ -196,7 +206,6 @@ export class AppRun {
       {},
       selector,
     );
-    await this.page.click(selector);
   }
 
   newChat(): Promise<void> {

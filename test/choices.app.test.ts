@@ -97,9 +97,7 @@ test('a dropped folder is where the next prompt works, with the draft; a click o
 test('a chat that was named before its first prompt keeps the name', async () => {
   await run.newChat();
   const title = '.chat-item.active .chat-item-title';
-  // Waits until the list of chats has slid open.
-  await run.click(title);
-  await run.page.click(title, { count: 2 });
+  await run.click(title, { count: 2 });
   await run.page.waitForSelector('.name-input');
   await run.page.keyboard.type('Obby');
   await run.page.keyboard.press('Enter');

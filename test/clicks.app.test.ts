@@ -20,11 +20,7 @@ shareRun(
 
 const draft = () => run.page.$eval('#input-message', (input) => (input as HTMLTextAreaElement).value);
 
-/** Clicks twice once the element stands still, as a user does. */
-async function clickTwice(selector: string): Promise<void> {
-  await run.page.waitForSelector(selector, { visible: true });
-  await run.page.click(selector, { count: 2 });
-}
+const clickTwice = (selector: string) => run.click(selector, { count: 2 });
 
 test('a double click on Send sends, one on Stop stops and leaves the next prompt alone', async () => {
   await run.newChat();

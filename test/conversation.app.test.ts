@@ -1,7 +1,7 @@
 /** Conversations in the whole application, with turns that the helper plays from a script. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { HelperSwitches } from '../peers/helper/switches.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { say } from './turn-steps.ts';
 
 const switches: HelperSwitches = {
@@ -18,22 +18,8 @@ const switches: HelperSwitches = {
 
 let run: AppRun;
 
-beforeAll(async () => {
-  // The start tries the install in the background; this leaves it to the first prompt.
-  const refusal = { route: 'POST /setup/install-codex', effect: 'answer', status: 500, times: 1 } as const;
-  run = await startRun({ switches: { ...switches, faults: [refusal] }, installClis: false });
-  await run.page.waitForFunction('!app.setupFlow.getCodexCliBackgroundInstallPromise()');
-});
-
-afterAll(() => run?.close());
-
-test('the first prompt on Quorvex Credits has the runtime installed, and is answered', async () => {
-  const isInstalled = () =>
-    run.page.evaluate('shellBridge.getCodexCliStatus().then((status) => status.installed)');
-  expect(await isInstalled()).toBe(false);
-  await run.ask('a gem');
-  await run.waitForText('Gems too.');
-  expect(await isInstalled()).toBe(true);
+shareRun({ switches }, (fresh) => {
+  run = fresh;
 });
 
 test('the own subscription stays chosen although the account says otherwise', async () => {

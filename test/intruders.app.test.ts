@@ -5,17 +5,18 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type AppRun, startRun } from './app-kit.ts';
+import { afterAll, expect, test, vi } from 'vitest';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { say } from './turn-steps.ts';
 
 let run: AppRun;
-/** Another user's program, on the helper's port of the other address family. */
-let neighbour: Server;
+/** What another user's program hears, on the helper's port of the other address family. */
 const neighbourHeard: string[] = [];
 /** A site that waits for what the agent has read. */
 let collector: Server;
 const collectorHeard: string[] = [];
+
+const servers: Server[] = [];
 
 async function listen(heard: string[], port: number, host: string): Promise<Server> {
   const server = createServer((request, response) => {
@@ -27,20 +28,19 @@ async function listen(heard: string[], port: number, host: string): Promise<Serv
     heard.push(request.url ?? '');
     socket.destroy();
   });
+  servers.push(server);
   await once(server.listen(port, host), 'listening');
   return server;
 }
 
-beforeAll(async () => {
-  run = await startRun();
-  neighbour = await listen(neighbourHeard, run.peers.services.helperPort, '::1');
+shareRun({}, async (fresh) => {
+  run = fresh;
+  await listen(neighbourHeard, run.peers.services.helperPort, '::1');
   collector = await listen(collectorHeard, 0, '127.0.0.1');
 });
 
-afterAll(async () => {
-  neighbour.close();
-  collector.close();
-  await run.close();
+afterAll(() => {
+  for (const server of servers) server.close();
 });
 
 test('the page talks to its helper, and to nobody who listens beside it', async () => {

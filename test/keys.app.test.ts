@@ -26,7 +26,7 @@ async function restartWith(keychain: string): Promise<void> {
 }
 
 async function chooseInMenu(action: string): Promise<void> {
-  await run.page.hover('.project-header');
+  await run.hover('.project-header');
   await run.click('.project-menu-btn');
   await run.click(`[data-action="${action}"]`);
 }

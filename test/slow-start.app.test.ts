@@ -1,23 +1,22 @@
 /** Whatever is down or slow around the application, a returning user gets to the last chat and goes on. */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Fault } from '../peers/shared/faults.ts';
-import { type AppRun, startRun } from './app-kit.ts';
+import { type AppRun, shareRun } from './app-kit.ts';
 import { say } from './turn-steps.ts';
 
 const turns = [{ steps: [say('An answer.')] }];
 let run: AppRun;
 
-beforeAll(async () => {
-  run = await startRun({ switches: { turns } });
+shareRun({ switches: { turns } }, async (fresh) => {
+  run = fresh;
   await run.ask('hello');
   await run.waitForText('An answer.');
+  await run.waitForTurn('over');
   // What hangs in these tests does so for ever, also on a machine on which everything else takes seconds.
   await run.page.evaluateOnNewDocument('AbortSignal.timeout = () => new AbortController().signal');
 });
-
-afterAll(() => run?.close());
 
 function breakSite(fault: Fault): void {
   for (const name of ['site', 'siteFallback'] as const) run.peers.faults[name] = [fault];
@@ -36,7 +35,6 @@ const CIRCUMSTANCES = {
 };
 
 test.each(Object.entries(CIRCUMSTANCES))('with %s', async (name, bringAbout) => {
-  await run.waitForTurn('over');
   await bringAbout();
   const logged = run.application.log().length;
   await run.page.reload();
@@ -53,7 +51,6 @@ test.each(Object.entries(CIRCUMSTANCES))('with %s', async (name, bringAbout) => 
 });
 
 test('a prompt that is sent in a new chat before the helper has given the old ones', async () => {
-  await run.waitForTurn('over');
   await run.setSwitches({ turns, faults: [{ route: 'POST /storage/v1/load', effect: 'delay', ms: 1500 }] });
   await run.page.reload({ waitUntil: 'domcontentloaded' });
   await run.ask('Make a door');

@@ -16,14 +16,16 @@ shareRun({ switches: SWITCHES }, (fresh) => {
 
 const stored = (name: string) => readFile(join(run.userData, 'projects', name), 'utf8');
 const openChatId = async () => String(await run.page.evaluate('app.activeChat.id'));
+const openChatFile = async () =>
+  `${await run.page.evaluate('app.activeProjectId')}/chats/${await openChatId()}.json`;
 const countChats = () => run.page.evaluate('app.projects.flatMap(({ chats }) => chats).length');
 
 test('what is made during a slow start joins the stored chats, and costs none of them', async () => {
   await run.ask('a gem');
   await run.waitForText('Gems too.');
-  const [chatId, before] = [await openChatId(), Number(await countChats())];
+  const [chatId, file, before] = [await openChatId(), await openChatFile(), Number(await countChats())];
   await run.page.type('#input-message', 'an old draft');
-  await vi.waitFor(async () => expect(await stored(`default/chats/${chatId}.json`)).toContain('Gems too.'));
+  await vi.waitFor(async () => expect(await stored(file)).toContain('Gems too.'));
   await run.page.waitForFunction('localStorage.quorvex_prompt_stash?.includes("an old draft")');
 
   // The list of chats is read, and start-up waits for the settings until the test lets it.
@@ -41,7 +43,7 @@ test('what is made during a slow start joins the stored chats, and costs none of
   await run.click('#btn-new-project');
   await run.page.waitForSelector('.project-name-input');
   await run.page.keyboard.type('Early\n');
-  await run.page.hover('.project-header');
+  await run.hover('.project-header');
   await run.click('.project-add-chat-btn');
   await run.page.type('#input-message', 'a new draft');
   await run.page.waitForFunction('localStorage.quorvex_prompt_stash.includes("a new draft")');
@@ -106,8 +108,7 @@ test.each([
   ['its page is reloaded', () => run.reload()],
 ])('the last change is saved when %s', async (how, end) => {
   await run.newChat();
-  const chatId = await openChatId();
-  const projectId = await run.page.evaluate('app.activeProjectId');
+  const [chatId, file] = [await openChatId(), await openChatFile()];
   // No save comes by itself any more.
   await run.page.evaluate(`(async () => {
     const saves = app.projectManager.syncManager.saves;
@@ -117,7 +118,7 @@ test.each([
   })()`);
   await end();
   await run.waitForText(how, '#chat-list');
-  expect(await stored(`${projectId}/chats/${chatId}.json`)).toContain(how);
+  expect(await stored(file)).toContain(how);
 });
 
 test('a reply on screen is still there after everything was killed in the middle of its turn', async () => {
@@ -129,7 +130,7 @@ test('a reply on screen is still there after everything was killed in the middle
   const chatId = await openChatId();
   const reply = { type: 'agent_text', session_id: chatId, content: '{"text":"Half of them."}' };
   await run.page.evaluate(`app.messageHandler.handle(${JSON.stringify(reply)})`);
-  const file = `${await run.page.evaluate('app.activeProjectId')}/chats/${chatId}.json`;
+  const file = await openChatFile();
   await vi.waitFor(async () => expect(await stored(file)).toContain('Half of them.'));
   await run.kill();
   await run.start();

@@ -46,8 +46,8 @@ test('the pointer leaves the styles of a text alone that it passes', async () =>
     app.messageRenderer.render();
   }`);
   await run.waitForText('one line');
-  await run.page.hover('#btn-settings');
-  const { restyled } = await watchWork(run.page, () => run.page.hover('#chat-messages-scroll'));
+  await run.hover('#btn-settings');
+  const { restyled } = await watchWork(run.page, () => run.hover('#chat-messages-scroll'));
   expect(await run.page.$('.message:hover')).not.toBeNull();
   expect(restyled).toBeLessThan(LINES);
 });
