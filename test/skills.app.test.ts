@@ -110,10 +110,10 @@ test('a switch on a computer that has slept leaves the skill that another one ha
     updated_at: new Date().toISOString(),
     skills: [...doc.skills.filter(({ slug }: { slug: string }) => slug !== 'naming'), written],
   });
-  await run.page.evaluate('app.skillsManager.setEnabled("doors", true)');
+  await run.page.evaluate('app.skillsManager.setEnabled("doors", false)');
   const held = async () =>
     (await site('GET')).skills.map(({ slug, enabled }: Record<string, unknown>) => [slug, enabled]);
-  await expect.poll(held).toContainEqual(['doors', true]);
+  await expect.poll(held).toContainEqual(['doors', false]);
   expect(await held()).toContainEqual(['desktop', true]);
   expect(JSON.stringify(await held())).not.toContain('naming');
 });
