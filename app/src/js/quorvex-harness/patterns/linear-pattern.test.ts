@@ -67,8 +67,8 @@ test('words of any alphabet take no more work than plain ones', () => {
 });
 
 test('many words of any alphabet in a row are compiled at once', () => {
-  const before = process.cpuUsage();
+  const started = performance.now();
   expect(compilePattern('\\W'.repeat(9)).test('gr\u00f6\u00dfe \u2192')).toBe(false);
   // The engine alone takes several seconds.
-  expect(process.cpuUsage(before).user).toBeLessThan(1_000_000);
+  expect(performance.now() - started).toBeLessThan(1_000);
 });
