@@ -5,7 +5,7 @@ import type { Chat, ReasoningLevel } from '../../core/records.ts';
 import { getRaw, KEYS, reasoningLevelKey, set } from '../../core/storage.ts';
 import * as catalog from '../../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../../models/release-availability.ts';
-import { turnCostOf } from '../../models/turn-cost-meta.ts';
+import { MANAGED_TURN_COST, turnCostOf } from '../../models/turn-cost-meta.ts';
 
 const MANAGED = { useQuorvexCredits: true };
 
@@ -151,5 +151,9 @@ export const managedRoute: ManagedRouteOperations & ThisType<Hub> = {
   },
   getTurnActionCostMeta() {
     return turnCostOf(this.isUseQuorvexCreditsEnabled());
+  },
+  getManagedCreditsRemaining() {
+    const balance = this.accountCreditsBalance;
+    return balance?.type === MANAGED_TURN_COST.actionCostBalanceType ? balance.remaining : null;
   },
 };

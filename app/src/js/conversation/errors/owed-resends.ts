@@ -52,11 +52,16 @@ export class OwedResends {
   }
 
   private isWanted(chatId: string): boolean {
-    const { store, messageEditor, messageSender } = this.hub;
-    const chat = store.getActiveChat();
-    return (
-      chat?.id === chatId && !messageEditor.isEditing(chat) && !messageSender.wasLastRequestStopped(chatId)
-    );
+    const { hub } = this;
+    const chat = hub.store.getActiveChat();
+    const isOpen = chat?.id === chatId && !hub.messageEditor.isEditing(chat);
+    return isOpen && !hub.messageSender.wasLastRequestStopped(chatId) && !this.isUnpaid(chatId);
+  }
+
+  /** The credits that the turn would need are known to be used up. */
+  private isUnpaid(chatId: string): boolean {
+    const { choices } = accountOfChat(this.hub, chatId);
+    return choices?.useQuorvexCredits === true && (this.hub.getManagedCreditsRemaining() ?? 1) <= 0;
   }
 
   private describePayer(chatId: string): string {

@@ -181,6 +181,26 @@ test('a retry of the Standard route runs on it, whatever was chosen since, and o
   expect(hub.getQuorvexCreditsRoutePriority()).toBe('economy');
 });
 
+test.each([
+  [0, 1],
+  [12.5, 2],
+])('with %d credits left, a turn on them runs %i times', async (remaining, times) => {
+  vi.stubGlobal('shellBridge', { getCodexCliStatus: () => ({ installed: true }), installCodexCli() {} });
+  hub.useQuorvexCredits = true;
+  hub.accountCreditsBalance = {
+    type: 'managed_ai_credits',
+    label: 'Quorvex Credits',
+    remaining,
+    limit: null,
+    hasMeter: false,
+  };
+  type('one');
+  await pass(0);
+  degenerate();
+  await pass(5000);
+  expect(sent()).toHaveLength(times);
+});
+
 test('the request that failed is sent again with its pictures, not the steers that came after it', async () => {
   const images = [{ mime_type: 'image/png', data: 'iVBORw0KGgo=' }];
   hub.messageSender.sendContentToChat('zero', chat);

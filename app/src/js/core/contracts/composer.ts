@@ -116,6 +116,8 @@ export interface ManagedRouteOperations {
   getQuorvexCreditsModelBadgeMeta(model: string): ModelBadge | null;
   /** The cost record of a new turn on the route in force; what a chat's own turn stored is `getStoredTurnActionCostMeta`. */
   getTurnActionCostMeta(): TurnCostMeta;
+  /** Of the account on screen; null while unknown. */
+  getManagedCreditsRemaining(): number | null;
 }
 
 export interface ContextUsageOperations {
