@@ -741,7 +741,7 @@ test('a project that is made while a save runs outlives a crash right after that
   (await page.chat('chat-1')).title = 'Newer';
   const finish = await holdSave(page);
   page.projects.push({ id: 'p', name: 'P', expanded: true, createdAt: 1, workingDir: '/p', chats: [] });
-  page.manager.noteNewProjects();
+  page.manager.keepNew();
   await finish();
   await page.end();
   expect(await read(MANIFEST)).not.toContain('"P"');

@@ -235,7 +235,6 @@ export class QuorvexApp extends HubState implements HubManagers {
     this.projectManager.syncManager.seedStore();
     // Before, nobody could tell whose account is on screen.
     void validateApiKeyAtStartup(accountOnScreen(this).key);
-    this.messageSender.restoreUnsavedChats();
     // Now that the chats are there, the drafts of those that are gone go too.
     if (this.promptStashDirtyFlag) this.savePromptStash();
     this.loadPromptStash();

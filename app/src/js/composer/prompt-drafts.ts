@@ -1,7 +1,8 @@
 /** What the user has typed and not sent, kept for each chat across switches and restarts. */
 import type { PromptDraftOperations } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
-import type { Chat } from '../core/records.ts';
+import { randomId } from '../core/random-id.ts';
+import type { Chat, PromptText } from '../core/records.ts';
 import { getRaw, KEYS, setJSON } from '../core/storage.ts';
 
 const SAVE_DELAY_MS = 500;
@@ -9,22 +10,23 @@ const SAVE_DELAY_MS = 500;
 const MAX_STORED_LENGTH = 4_000_000;
 const MIN_STORED_LENGTH = 1000;
 
-type Draft = [chatId: string, text: string];
+/** With a prompt's id: what was sent, or with no text what came back, and the chat's file may not know that yet. */
+type Draft = [chatId: string, text: string, promptId?: string];
 
 function isDraft(entry: unknown): entry is Draft {
-  return Array.isArray(entry) && typeof entry[0] === 'string' && typeof entry[1] === 'string';
+  return Array.isArray(entry) && entry.length > 1 && entry.every((part) => typeof part === 'string');
 }
 
-function readStoredDrafts(): Map<string, string> {
+function readStoredDrafts(): Draft[] {
   const stored = getRaw(KEYS.promptStash);
-  if (!stored) return new Map();
+  if (!stored) return [];
   try {
     const entries: unknown = JSON.parse(stored);
     if (!Array.isArray(entries) || !entries.every(isDraft)) throw new Error('not a list of drafts');
-    return new Map(entries);
+    return entries;
   } catch (error) {
     console.error('Failed to load prompt stash:', error);
-    return new Map();
+    return [];
   }
 }
 
@@ -49,38 +51,21 @@ function storeDrafts(drafts: readonly Draft[], maxLength = MAX_STORED_LENGTH): v
   }
 }
 
-/** A draft that only repeats the chat's last prompt was sent already. */
+/** A draft that only repeats the chat's last prompt. */
 export function isLikelyStalePromptDraft(chat: Chat | null, text: string): boolean {
   const last = chat?.timeline?.findLast((item) => item.type === 'user');
-  if (typeof last?.content !== 'string' || last.timestamp <= (chat?.promptsReturnedAt ?? -1)) return false;
-  return text.trim() !== '' && last.content.trim() === text.trim();
+  return typeof last?.content === 'string' && text.trim() !== '' && last.content.trim() === text.trim();
 }
 
 export function joinPrompts(...texts: string[]): string {
   return texts.filter((text) => text.trim()).join('\n\n');
 }
 
-/**
- * What waited in the chat's queue when the application ended comes back, and what a crash has kept from being stored, before
- * what the user has begun since.
- */
-function takeBackPrompts(hub: Hub, chat: Chat): void {
-  const { id } = chat;
-  const unsaved = hub.messageSender.takeBackUnsaved(chat);
-  // Prompts that were queued in this run wait on.
-  const queued = hub.messageQueues.has(id) ? [] : (chat.unsentPrompts ?? []);
-  if (queued.length + unsaved.length === 0) return;
-  const draft = hub.promptStash.get(id) ?? '';
-  // They came back before, and another crash came before the chat was saved without them.
-  const isBack = `${draft}\n`.startsWith(`${joinPrompts(...queued)}\n`);
-  const prompts = [...(isBack ? [] : queued), ...unsaved.filter((text) => !draft.includes(text))];
-  // A crash right after the last of them was sent leaves its first words behind as a draft.
-  const isLeftover = prompts.at(-1)?.startsWith(draft.trim());
-  hub.promptStash.set(id, joinPrompts(...prompts, isLeftover ? '' : draft));
-  hub.savePromptStash();
-  chat.promptsReturnedAt = Date.now();
-  if (queued.length > 0) delete chat.unsentPrompts;
-  hub.projectManager.markChatDirty(id);
+/** The prompts of a chat's file that have not been sent, with those that the file lacks. */
+function findUnsent({ timeline, editBackup, unsentPrompts = [] }: Chat, kept: readonly PromptText[]) {
+  const sent = new Set([...(timeline ?? []), ...(editBackup?.deletedTimeline ?? [])].map(({ id }) => id));
+  const keptIds = new Set(kept.map(({ id }) => id));
+  return [...unsentPrompts.filter(({ id }) => !keptIds.has(id)), ...kept].filter(({ id }) => !sent.has(id));
 }
 
 export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
@@ -103,7 +88,10 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
     if (this.promptStashSaveTimer !== null) clearTimeout(this.promptStashSaveTimer);
     this.promptStashSaveTimer = null;
     try {
-      storeDrafts([...this.promptStash]);
+      const kept = [...this.unsavedPrompts].flatMap(([chatId, prompts]) =>
+        prompts.map(({ id, text }): Draft => [chatId, text, id]),
+      );
+      storeDrafts([...kept, ...this.promptStash]);
       this.promptStashDirtyFlag = false;
     } catch (error) {
       console.error('Failed to save prompt stash:', error);
@@ -111,21 +99,55 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
   },
   loadPromptStash() {
     this.promptStash.clear();
-    for (const [chatId, text] of readStoredDrafts()) this.promptStash.set(chatId, text);
-    const before = this.promptStash.size;
-    for (const [chatId, text] of [...this.promptStash]) {
+    this.unsavedPrompts.clear();
+    const stored = readStoredDrafts();
+    const drafts = stored.filter(([chatId, text, promptId]) => {
       const chat = this.store.getChatById(chatId);
-      if (chat ? !isLikelyStalePromptDraft(chat, text) : !this.projectManager.treeIsKnown) continue;
-      if (chat) console.warn('[PROMPT_STASH] Dropping stale persisted draft for chat:', chatId);
-      this.promptStash.delete(chatId);
+      if (!chat) return !this.projectManager.treeIsKnown;
+      if (promptId !== undefined || !isLikelyStalePromptDraft(chat, text)) return true;
+      console.warn('[PROMPT_STASH] Dropping stale persisted draft for chat:', chatId);
+      return false;
+    });
+    for (const [chatId, text, id] of drafts) {
+      if (id === undefined) this.promptStash.set(chatId, text);
+      else this.unsavedPrompts.set(chatId, [...(this.unsavedPrompts.get(chatId) ?? []), { id, text }]);
     }
-    if (this.promptStash.size < before) this.savePromptStash();
+    if (drafts.length < stored.length) this.savePromptStash();
+  },
+  keepPrompt(chatId, text) {
+    const id = `user-${Date.now()}-${randomId(9)}`;
+    this.unsavedPrompts.set(chatId, [...(this.unsavedPrompts.get(chatId) ?? []), { id, text }]);
+    this.savePromptStash();
+    return id;
+  },
+  async forgetOnceSaved(chatId, promptIds) {
+    await this.projectManager.syncManager.whenSaved();
+    const others = (this.unsavedPrompts.get(chatId) ?? []).filter(({ id }) => !promptIds.includes(id));
+    if (others.length > 0) this.unsavedPrompts.set(chatId, others);
+    else this.unsavedPrompts.delete(chatId);
+    this.savePromptStash();
+  },
+  takeBackPrompts(chat) {
+    const { id: chatId, unsentPrompts = [] } = chat;
+    const kept = this.unsavedPrompts.get(chatId) ?? [];
+    if (unsentPrompts.length + kept.length === 0) return;
+    const texts = findUnsent(chat, kept).map(({ text }) => text);
+    this.stashPromptDraft(chatId, joinPrompts(...texts, this.promptStash.get(chatId) ?? ''));
+    this.unsavedPrompts.set(
+      chatId,
+      unsentPrompts.map(({ id }) => ({ id, text: '' })),
+    );
+    this.savePromptStash();
+    delete chat.unsentPrompts;
+    this.projectManager.markChatDirty(chatId);
+    void this.forgetOnceSaved(
+      chatId,
+      unsentPrompts.map(({ id }) => id),
+    );
   },
   getRestorablePromptDraft(chatId) {
-    const chat = this.store.getChatById(chatId);
-    if (chat) takeBackPrompts(this, chat);
     const text = this.promptStash.get(chatId) ?? '';
-    if (!isLikelyStalePromptDraft(chat, text)) return text;
+    if (!isLikelyStalePromptDraft(this.store.getChatById(chatId), text)) return text;
     console.warn('[PROMPT_STASH] Removing stale prompt draft for chat:', chatId);
     this.promptStash.delete(chatId);
     this.markPromptStashDirty();

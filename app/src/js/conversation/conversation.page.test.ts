@@ -606,30 +606,19 @@ test('prompts that nobody pays for are back in the composer, in their order, and
   input.value = 'half a sen';
   await vi.waitFor(() => expect(input.value).toBe('yes\n\nand yes again\n\nhalf a sen'));
   expect([queued(), sent()]).toEqual([[], ['yes']]);
-  hub.stashPromptDraft('a', 'yes');
-  expect(hub.getRestorablePromptDraft('a')).toBe('yes');
 });
 
 test('what waits in the queue is kept with its chat until it is sent, unless the user has not written it', () => {
+  const unsent = () => a.unsentPrompts?.map(({ text }) => text);
   type('one');
   type('again', 'queue');
   type('/compact', 'queue');
   type('again', 'queue');
   hub.submitAutoPromptToChat('Implement this approved plan', a);
-  expect(a.unsentPrompts).toEqual(['again', 'again']);
+  expect(unsent()).toEqual(['again', 'again']);
   finish(a);
-  expect([a.unsentPrompts, texts(a)?.at(-1)]).toEqual([['again'], 'again']);
+  expect([unsent(), texts(a)?.at(-1)]).toEqual([['again'], 'again']);
   expect(hub.getRestorablePromptDraft('a')).toBe('');
-});
-
-test.each([
-  ['a g', 'run\n\na gem'],
-  ['half a sen', 'run\n\na gem\n\nhalf a sen'],
-  ['run\n\na gem\n\nblue', 'run\n\na gem\n\nblue'],
-])('a draft %j from before a crash and the prompts that waited then give %j', (draft, text) => {
-  a.unsentPrompts = ['run', 'a gem'];
-  hub.stashPromptDraft('a', draft);
-  expect(hub.getRestorablePromptDraft('a')).toBe(text);
 });
 
 test('the "done" behind an error still brings the session', () => {

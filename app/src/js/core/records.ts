@@ -82,15 +82,13 @@ export interface Chat extends ProviderSession {
   /** What the user has made of a message that is edited without a rewind: nothing follows it. */
   editDraft?: EditDraft;
   /** What the user has written and waits in the chat's queue. After the application has ended it goes to the composer. */
-  unsentPrompts?: string[];
+  unsentPrompts?: PromptText[];
   /** The newest prompt of the timeline, as long as its turn waits for connection, account or runtime. */
   waitingPromptId?: string;
   /** From the request's leaving until its turn ends. In a stored chat: the application ended before the turn did. */
   hasOpenTurn?: boolean;
   /** What the user has picked for the next turn, while another chat is open. */
   pickedModel?: { provider: ProviderId; model: string };
-  /** When unsent prompts last went back to the composer: a draft that repeats an earlier prompt has not been sent. */
-  promptsReturnedAt?: number;
   branchedFrom?: string;
   planModeState?: PlanModeState;
   reasoningLevel?: ReasoningLevel;
@@ -107,6 +105,12 @@ export interface Chat extends ProviderSession {
   _sidebarPreviewCache?: unknown;
   _debugId?: string;
   _storageError?: string;
+}
+
+/** A prompt's words, under the id that its item in the timeline has or will have. */
+export interface PromptText {
+  id: string;
+  text: string;
 }
 
 export interface EditDraft {
@@ -539,8 +543,8 @@ export interface QueuedPrompt {
   executionProvider?: ProviderId;
   executionModel?: string;
   userBubbleVariant?: string;
-  /** Id of the prompt's item, when it stands in the timeline already. */
-  promptId?: string;
+  /** Id of the prompt's item, whether it stands in the timeline already or is yet to be added. */
+  promptId: string;
   /** Written by the application, not by the user. */
   isAutomatic?: boolean;
   queuedAt: number;

@@ -17,7 +17,6 @@ export const KEYS = Object.freeze({
   projectsWithOwnKey: 'quorvex_projects_with_own_key',
   chats: 'quorvex_chats',
   promptStash: 'quorvex_prompt_stash',
-  unsavedPrompts: 'quorvex_unsaved_prompts',
   dashboardRuns: 'quorvex_dashboard_runs',
 
   // model and provider selection

@@ -3,7 +3,7 @@ import { ChatMap } from '../core/chat-map.ts';
 import type { ComposerImageStash, CreditsDefaultMigration } from '../core/contracts/composer.ts';
 import type { AccountBalance } from '../core/contracts/settings.ts';
 import type { HubFields, PageConfig } from '../core/contracts/state.ts';
-import type { QueuedPrompt, RoutePriority } from '../core/records.ts';
+import type { PromptText, QueuedPrompt, RoutePriority } from '../core/records.ts';
 import { addressesOfSite, services } from '../core/service-settings.ts';
 import { HubStoreState } from './store-state.ts';
 
@@ -37,6 +37,7 @@ export abstract class HubState extends HubStoreState implements HubFields {
 
   pendingSyncReplayScheduled = false;
   promptStash = new ChatMap<string>(this, () => this.markPromptStashDirty());
+  unsavedPrompts = new ChatMap<readonly PromptText[]>(this, () => this.markPromptStashDirty());
   promptStashDirtyFlag = false;
   promptStashSaveTimer: number | null = null;
   composerImageStash: ComposerImageStash = new ChatMap(this);

@@ -356,7 +356,9 @@ test('a chat that is rewound to its first message isn’t taken for an unused on
 
 test('a new chat stays while a prompt waits behind its compaction', async () => {
   const chat = hub.chatManager.create();
-  hub.messageQueues.set(chat?.id ?? '', [{ content: 'Build a wall', images: [], queuedAt: 1 }]);
+  hub.messageQueues.set(chat?.id ?? '', [
+    { content: 'Build a wall', images: [], promptId: 'p', queuedAt: 1 },
+  ]);
   await hub.chatManager.setActive('a');
   expect(hub.projects[0]?.chats).toContain(chat);
 });

@@ -53,7 +53,7 @@ export class ChatManager implements ChatManagerApi {
     }
     project.expanded = true;
     hub.projectManager.markChatDirty(chat.id);
-    hub.messageSender.keepNewChat(chat);
+    hub.projectManager.syncManager.keepNew(chat);
     hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: 'chat_create' });
     if (!isBehind) void this.setActive(chat.id, projectId, { isAsked });
     hub.renderProjectList();

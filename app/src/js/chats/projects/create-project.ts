@@ -32,7 +32,7 @@ export function createProject(
   if (apiKey) keepProjectKey(project, hub.secrets, apiKey);
   hub.projects.push(project);
   hub.saveProjects();
-  hub.projectManager.syncManager.noteNewProjects();
+  hub.projectManager.syncManager.keepNew();
   enterProject(hub, project.id);
   setTimeout(() => hub.projectManager.startEditingName(project.id), NAME_FIELD_DELAY_MS);
   return project;

@@ -51,22 +51,12 @@ test('a prompt with pictures that never left stays, and says that nobody answers
   expect(chat.timeline).toMatchObject([prompt, { type: 'error' }]);
 });
 
-test('a steer that still waited in the queue stands in the composer alone, one with pictures in the timeline too', () => {
-  const steer = { ...base, type: 'user', content: 'in red', bubbleVariant: 'steer' };
-  const timeline = [steer, { ...steer, isQueued: true }, { ...steer, isQueued: true, images: [picture] }];
-  const { chat } = normalizeChatForRuntime('a', { timeline, unsentPrompts: ['in red'] }, selection);
+test('a steer that still waited in the queue stands in the composer alone, one with pictures in the timeline', () => {
+  const steer = (id: string, fields = {}) => ({ ...base, id, type: 'user', content: 'in red', ...fields });
+  const timeline = [steer('heard'), steer('waits'), steer('shows', { images: [picture] })];
+  const unsentPrompts = ['waits', 'shows'].map((id) => ({ id, text: 'in red' }));
+  const { chat } = normalizeChatForRuntime('a', { timeline, unsentPrompts }, selection);
   expect(chat.timeline).toEqual([timeline[0], timeline[2]]);
-});
-
-test('the words of an edit whose message is gone wait for the composer, and no edit is open', () => {
-  const timeline = [{ ...base, type: 'user', content: 'Hello' }];
-  const open = (messageIndex: number) => {
-    const stored = { timeline, unsentPrompts: ['queued'], editDraft: { messageIndex, text: 'in red' } };
-    const { unsentPrompts, editDraft } = normalizeChatForRuntime('a', stored, selection).chat;
-    return [unsentPrompts, editDraft?.text];
-  };
-  expect(open(0)).toEqual([['queued'], 'in red']);
-  expect(open(1)).toEqual([['in red', 'queued'], undefined]);
 });
 
 test.each<[string, TimelineItem[]]>([

@@ -5,6 +5,7 @@ import type {
   Chat,
   EditBackup,
   EditDraft,
+  PromptText,
   ProviderId,
   ScriptRevert,
   TimelineItem,
@@ -28,9 +29,6 @@ export const time = (value: unknown, fallback: number): number =>
 export const textOrNull = (value: unknown): string | null =>
   typeof value === 'string' && value ? value : null;
 const booleanOrNull = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
-
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
 /** Every record is kept unchecked, since any version of ours may have written it. Other values are dropped. */
 function listOf<Entry extends object>(value: unknown): Entry[] {
@@ -101,24 +99,15 @@ function takeBackWaitingPrompt(chat: Chat): void {
   chat.timeline = timeline.filter(
     (item, index) => index < start || (item !== prompt && item.type !== 'status'),
   );
-  chat.unsentPrompts = [prompt.content, ...unsentPrompts];
+  chat.unsentPrompts = [{ id: prompt.id, text: prompt.content }, ...unsentPrompts];
 }
 
 /** A steer that nobody has heard goes to the composer with the rest of the queue. Pictures are kept in the timeline only. */
 function takeBackQueuedSteers(chat: Chat): void {
   const { timeline, unsentPrompts = [] } = chat;
   const isTakenBack = (item: TimelineItem) =>
-    item.type === 'user' && item.isQueued && !item.images?.length && unsentPrompts.includes(item.content);
+    item.type === 'user' && !item.images?.length && unsentPrompts.some(({ id }) => id === item.id);
   if (timeline?.some(isTakenBack)) chat.timeline = timeline.filter((item) => !isTakenBack(item));
-}
-
-/** An edit whose message is gone can't be opened, so its words wait for the user with those of the queue. */
-function takeBackEditDraft(chat: Chat): void {
-  const { editDraft, timeline, unsentPrompts = [] } = chat;
-  const prompts = timeline?.filter(({ type }) => type === 'user') ?? [];
-  if (!editDraft || prompts[editDraft.messageIndex]) return;
-  delete chat.editDraft;
-  chat.unsentPrompts = [editDraft.text, ...unsentPrompts];
 }
 
 /**
@@ -143,11 +132,10 @@ export function normalizeChatForRuntime(
     sourcecontrolState: mapOf(stored.sourcecontrolState),
     studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
     contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
-    ...('unsentPrompts' in stored && { unsentPrompts: textsOf(stored.unsentPrompts) }),
+    ...('unsentPrompts' in stored && { unsentPrompts: listOf<PromptText>(stored.unsentPrompts) }),
     ...('editBackup' in stored && { editBackup: readEditBackup(stored.editBackup, selection) }),
     ...('editDraft' in stored && { editDraft: readEditDraft(stored.editDraft) }),
   };
-  takeBackEditDraft(chat);
   takeBackQueuedSteers(chat);
   const { waitingPromptId, hasOpenTurn } = chat;
   if (waitingPromptId) takeBackWaitingPrompt(chat);

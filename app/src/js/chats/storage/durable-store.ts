@@ -1,16 +1,18 @@
 /** The user's projects and chats as they are kept on disk, and what the page knows of that. */
 import type { HelperSettings } from '../../core/contracts/chats.ts';
 import { delay } from '../../core/delay.ts';
+import { findProjectOfChat } from '../../core/project-of-chat.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { handOverSnapshot, writeStorageSnapshot } from './flush.ts';
 import { encodeJson } from './json-writer.ts';
 import { EMPTY_STORE, type IsRemoved, type KnownStore, storeOfTree } from './known-store.ts';
 import { deleteLegacyProjectsFile, forgetLocalStorageTree, withoutAccountKeys } from './legacy-trees.ts';
-import { emptyChat, fillChat, type LoadedChat } from './load-chat.ts';
+import { fillChat, type LoadedChat } from './load-chat.ts';
 import { type LoadedTree, loadFromStorage } from './load-tree.ts';
 import { mergeStoredTree } from './merge-tree.ts';
 import { serializeManifest, type TreeContext } from './project-tree.ts';
+import { storedRecord } from './serialize-chat.ts';
 import { type HostFiles, type StorageClient, UNAVAILABLE } from './storage-client.ts';
 import type { ChatTarget, StorePaths } from './store-paths.ts';
 import { type Unlisted, UnlistedNote } from './unlisted.ts';
@@ -40,7 +42,6 @@ export class DurableStore {
   /** A newer state was handed over since the running save began. */
   private hasHandedOver = false;
   private readonly unlisted: UnlistedNote;
-  private readonly hydratingChats = new Map<string, Promise<LoadedChat>>();
 
   constructor(
     private readonly client: StorageClient,
@@ -76,9 +77,17 @@ export class DurableStore {
     return projects.every(({ id }) => this.known.projectIds.has(id));
   }
 
-  /** Without its project, which nothing but the list names, a chat would come back under another one. */
-  noteNewProjects(projects: readonly Project[]): void {
-    if (!this.hasListed(projects)) void this.noteUnlisted(projects);
+  /**
+   * Leaves what was just made to the host, as a crash may come before the next save: the list, and the chat's file, of
+   * which nobody can have another version.
+   */
+  keepNew(projects: readonly Project[], chat?: Chat): void {
+    this.expectFiles(projects);
+    void this.noteUnlisted(projects);
+    const project = chat && findProjectOfChat(projects, chat);
+    // The host logs what fails.
+    if (project)
+      void this.files.writeFile?.(this.paths.chat(project.id, chat.id), JSON.stringify(storedRecord(chat)));
   }
 
   private noteUnlisted(projects: readonly Project[] | null): Promise<void> {
@@ -165,7 +174,7 @@ export class DurableStore {
     const projects = getProjects();
     this.expectFiles(projects);
     // The next page takes the note for newer than the manifest, so it mustn't be older.
-    this.noteNewProjects(projects);
+    if (!this.hasListed(projects)) void this.noteUnlisted(projects);
     // A helper that hangs is often ended together with everything else.
     const noting = setInterval(() => {
       if (!this.hasHandedOver) void this.noteUnlisted(getProjects());
@@ -229,20 +238,13 @@ export class DurableStore {
     return this.client.resumeAfterHandOver();
   }
 
-  /** One read for each file, however many ask for the chat. */
-  async loadChat(chat: Chat, projectId: string, mayLackFile: boolean): Promise<LoadedChat> {
-    const path = this.paths.chat(projectId, chat.id);
-    const running = this.hydratingChats.get(path);
-    if (running) return running;
-    const load = this.client
-      .readStorageFile({ kind: 'chat', project_id: projectId, chat_id: chat.id })
-      .then((read) => {
-        const isUnwritten = mayLackFile && read.state === 'missing' && !read.deleted;
-        return fillChat(chat, isUnwritten ? emptyChat(chat) : read, path, this.context.selection());
-      })
-      .finally(() => this.hydratingChats.delete(path));
-    this.hydratingChats.set(path, load);
-    return load;
+  async loadChat(chat: Chat, projectId: string): Promise<LoadedChat> {
+    const read = await this.client.readStorageFile({
+      kind: 'chat',
+      project_id: projectId,
+      chat_id: chat.id,
+    });
+    return fillChat(chat, read, this.paths.chat(projectId, chat.id), this.context.selection());
   }
 
   /** The helper has deleted the chat already, so no save needs to. */

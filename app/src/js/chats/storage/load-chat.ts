@@ -32,11 +32,6 @@ function joinAdditions(stored: Chat, added: Chat): void {
   Object.assign(stored.sourcecontrolState, added.sourcecontrolState);
 }
 
-/** Stands in for the file of a chat that has none yet: all there is to know is in the record. */
-export function emptyChat(chat: Chat): StorageRead {
-  return { state: 'found', content: { ...chat, timeline: [], activities: [], diffs: [] }, recovered: false };
-}
-
 export function fillChat(
   chat: Chat,
   read: StorageRead,

@@ -56,6 +56,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   /** Changed chats that the running save has taken over. */
   private savingChatIds: ReadonlySet<string> = new Set();
   private opening: Promise<void> | null = null;
+  private readonly hydratingChats = new Map<string, Promise<LoadedChat>>();
   private readonly saves: SaveQueue;
 
   constructor(
@@ -199,7 +200,6 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     const { hub } = this;
     showWorkingFolder(hub);
     if (hub.getEffectiveApiKey() !== keyBefore) bringKeyIntoForce(hub);
-    hub.messageSender.restoreUnsavedChats();
     hub.scheduleActiveChatRestore();
     void hub.chatSync.flushPendingWork();
   }
@@ -260,8 +260,8 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     this.durable?.handOver(this.allProjects, dirtyChatIds);
   }
 
-  noteNewProjects(): void {
-    this.durable?.noteNewProjects(this.allProjects);
+  keepNew(chat?: Chat): void {
+    this.durable?.keepNew(this.allProjects, chat);
   }
 
   /** With those that start-up has yet to put into the page's store. */
@@ -339,8 +339,18 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     return !isUnwritableChat(chat);
   }
 
-  private async loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
-    const outcome = await durable.loadChat(chat, projectId, this.hub.messageSender.wasNewInCrash(chat.id));
+  /** One read for each file, however many ask for the chat. */
+  private loadChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
+    const running = this.hydratingChats.get(chat.id);
+    if (running) return running;
+    const load = this.readChat(durable, chat, projectId).finally(() => this.hydratingChats.delete(chat.id));
+    this.hydratingChats.set(chat.id, load);
+    return load;
+  }
+
+  private async readChat(durable: DurableStore, chat: Chat, projectId: string): Promise<LoadedChat> {
+    const outcome = await durable.loadChat(chat, projectId);
+    if (!isUnwritableChat(chat)) this.hub.takeBackPrompts(chat);
     if (outcome === 'loaded-and-changed' || outcome === 'restored') this.markChatDirty(chat.id);
     if (outcome === 'restored') this.showRestored(chat.title);
     if (outcome === 'deleted') {

@@ -86,11 +86,7 @@ export class StorageClient {
   ) {}
 
   async readStorageFile(target: StorageTarget): Promise<StorageRead> {
-    // The page before may have left the document to the host, which a slow disk keeps waiting: the helper would give the old
-    // one. What the host is asked about a file it answers in order, so any question does.
-    const path = this.paths.of(target);
-    if (path) await this.files.isDirectory?.(path);
-    const answer = await this.tryHelperStorage('load', target);
+    const answer = await this.askHelperFor(target);
     if (!answer) return this.readThroughHost(target).catch((error) => unreadable(String(error)));
     const { success, content, status, deleted, recovered, quarantine, error } = answer;
     if (success && isRecord(content)) {
@@ -98,6 +94,14 @@ export class StorageClient {
     }
     if (status === 'missing') return { state: 'missing', deleted: deleted === true };
     return { state: quarantine ? 'damaged' : 'unreadable', error: readText(error) || 'Storage read failed' };
+  }
+
+  private async askHelperFor(target: StorageTarget): Promise<StorageResult | null> {
+    // The document may have been left to the host, which a slow disk keeps waiting: the helper would give the old one. What
+    // the host is asked about a file it answers in order, so any question does.
+    const path = this.paths.of(target);
+    if (path) await this.files.isDirectory?.(path);
+    return this.tryHelperStorage('load', target);
   }
 
   /** A document that is blocked because its file was damaged is recovered once, then written. */
@@ -255,7 +259,7 @@ export class StorageClient {
   private async commitThroughHelper(target: StorageTarget, json: JsonParts): Promise<StorageResult | null> {
     const key = revisionKeyOf(target);
     if (!this.storageRevisions.has(key)) {
-      const current = await this.tryHelperStorage('load', target);
+      const current = await this.askHelperFor(target);
       // A damaged document has no revision either; the commit is refused, which starts its recovery.
       const known = current?.success || current?.status === 'missing' || current?.status === 'corrupt';
       if (!known) return current;

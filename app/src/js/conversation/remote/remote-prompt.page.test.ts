@@ -2,7 +2,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestChat } from '../../testing/test-hub.ts';
 import { createTurnKit, type TurnKit } from '../../testing/turn-kit.ts';
-import { MessageSender } from '../sending/message-sender.ts';
 import { RemotePromptRunner } from './remote-prompt.ts';
 import type { RunEvent } from './run-events.ts';
 
@@ -140,7 +139,8 @@ test.each([
 test('a crash before the next save leaves the prompt in its chat’s composer', () => {
   kit.hub.projectManager.syncManager.whenSaved = () => new Promise(() => {});
   handIn();
-  expect(new MessageSender(kit.hub).takeBackUnsaved(createTestChat({ id: 'a' }))).toEqual(['gems']);
+  kit.hub.takeBackPrompts(createTestChat({ id: 'a' }));
+  expect(kit.hub.promptStash.get('a')).toBe('gems');
 });
 
 test('a page that was about to go and stays runs what has come meanwhile', async () => {

@@ -208,18 +208,19 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
   }
 
   private send(chat: Chat, prompt: string, choice: SendOptions): boolean {
-    const noteDispatch = this.hub.messageSender.keepPrompt(chat, prompt);
+    const promptId = this.hub.keepPrompt(chat.id, prompt);
     try {
       return this.hub.messageSender.sendContentToChat(prompt, chat, false, [], {
         ...choice,
         submittedAt: Date.now(),
         startsByItself: true,
+        promptId,
       });
     } catch (error) {
       console.error('[REMOTE_PROMPT] Send failed:', error);
       return false;
     } finally {
-      noteDispatch();
+      void this.hub.forgetOnceSaved(chat.id, [promptId]);
     }
   }
 

@@ -355,38 +355,6 @@ test('what was made of the last message outlives a crash, until the edit ends or
   expect(hub.frames.at(-1)).not.toHaveProperty('rewind');
 });
 
-const ask = () => void hub.addToTimeline({ type: 'user', content: 'one' }, a);
-
-test.each([
-  ['', 'the last message', ask, 'one, in red', undefined],
-  ['one, in', 'the last message', ask, '', 'one, in red'],
-  ['', 'an answered message', () => turn(a, 'one'), '', 'one, in red'],
-])(
-  'a crash right after a Save, with “%s” stored of an edit of %s, costs no words',
-  async (typed, _which, begin, draft, edited) => {
-    begin();
-    hub.projectManager.syncManager.whenSaved = () => new Promise(() => {});
-    await hub.messageEditor.requestEdit(0);
-    if (typed) {
-      box().value = typed;
-      box().dispatchEvent(new Event('input'));
-    }
-    const left = stored(a);
-    save('one, in red');
-    expect(prompts(a)).toEqual(['one, in red']);
-    // A second crash comes before the chat is stored.
-    for (const _crash of [1, 2]) {
-      const { chat } = normalizeChatForRuntime('a', structuredClone(left), a);
-      start([b, chat]);
-      hub.loadPromptStash();
-      hub.projectManager.syncManager.whenSaved = () => new Promise(() => {});
-      expect([prompts(chat), hub.getRestorablePromptDraft('a')]).toEqual([['one'], draft]);
-      hub.store.setActiveChat('a');
-      expect(document.querySelector<HTMLTextAreaElement>('.message-edit-textarea')?.value).toBe(edited);
-    }
-  },
-);
-
 test('while scripts are written, nothing cuts twice, cuts another chat, or starts a turn', async () => {
   hub.store.setActiveChat('b');
   turn(b, 'other');

@@ -257,8 +257,6 @@ export class MessageEditor implements MessageEditorApi {
       return;
     }
     if (!mayUseKeyOf(hub, chat)) return;
-    // After a crash the original is there again.
-    const noteSent = text === original ? undefined : hub.messageSender.keepEditedPrompt(chat, text);
     this.endEdit(chat, message);
     // The name that came from this prompt goes with it; one that the user has given stays.
     if (messageIndex === 0 && chat.title === titleFromPrompt(message.item)) chat.title = NEW_CHAT_TITLE;
@@ -269,7 +267,6 @@ export class MessageEditor implements MessageEditorApi {
     // Without its first message the chat is empty only until the next line.
     hub.messageRenderer.updateChatWelcome(false);
     hub.messageSender.sendContentToChat(text, chat, false, images, { userBubbleVariant: bubbleVariant });
-    noteSent?.();
   }
 
   isEditing(chat: Chat): boolean {

@@ -9,7 +9,6 @@ import { refuseWhileEditing } from '../rewind/notices.ts';
 import { mayUseKeyOf } from './key-check.ts';
 import { normalizeOutgoingImages } from './outgoing-images.ts';
 import { isStopButton } from './send-button.ts';
-import { UnsavedWork } from './unsaved-work.ts';
 
 /** What the composer held when the user sent it: by the time it leaves, another chat may be on screen. */
 export interface Submission {
@@ -21,10 +20,11 @@ export interface Submission {
   model: string;
   queueMode: boolean;
   submittedAt: number;
+  /** Of what the user has written. */
+  promptId: string | undefined;
 }
 
 export class ComposerSend {
-  readonly unsaved: UnsavedWork;
   /** The last of the sends that wait for pictures to be made smaller. */
   private outgoingDispatchChain: Promise<void> | null = null;
   private readonly waiting = new Set<Submission>();
@@ -32,9 +32,7 @@ export class ComposerSend {
   constructor(
     private readonly hub: Hub,
     private readonly dispatch: (submission: Submission) => void,
-  ) {
-    this.unsaved = new UnsavedWork(hub);
-  }
+  ) {}
 
   send(how: boolean | { mode: SendMode }): void {
     const { hub } = this;
@@ -50,9 +48,9 @@ export class ComposerSend {
 
     const command = images.length === 0 ? findSlashCommand(text) : null;
     if (command && refuseWhileEditing(hub, chat)) return;
-    // A command is quickly given again, and no record would show that it was carried out.
-    const noteDispatch = text && !command ? this.unsaved.keep(chat, text) : undefined;
     this.clearComposer(input, chat);
+    // A command is quickly given again, and no record would show that it was carried out.
+    const promptId = text && !command ? hub.keepPrompt(chat.id, text) : undefined;
     const submission = {
       content: command?.command ?? text,
       images,
@@ -61,8 +59,9 @@ export class ComposerSend {
       model: hub.selectedModel ?? '',
       queueMode: typeof how === 'object' && how.mode === 'queue',
       submittedAt: Date.now(),
+      promptId,
     };
-    this.submit(submission, noteDispatch);
+    this.submit(submission);
   }
 
   isPreparingPrompt(chatId: string): boolean {
@@ -85,39 +84,34 @@ export class ComposerSend {
     input.value = '';
     hub.slashCommandManager.hide();
     hub.clearComposerImages(chat.id);
-    this.clearPromptDraft(chat.id);
+    if (hub.promptStash.delete(chat.id)) hub.markPromptStashDirty();
     hub.updateSendButton();
   }
 
-  private clearPromptDraft(chatId: string): void {
-    // At once, as the prompt is noted: a crash would bring both back.
-    if (this.hub.promptStash.delete(chatId)) this.hub.savePromptStash();
-  }
-
   /** Sends at once when nothing has to be prepared, and never before an earlier send. */
-  private submit(submission: Submission, noteDispatch = () => {}): void {
+  private submit(submission: Submission): void {
     if (submission.images.length === 0 && !this.outgoingDispatchChain) {
-      this.dispatch(submission);
-      noteDispatch();
+      this.enter(submission);
       return;
     }
     this.waiting.add(submission);
-    const deferred = this.dispatchAfter(this.outgoingDispatchChain, submission, noteDispatch).finally(() => {
+    const deferred = this.dispatchAfter(this.outgoingDispatchChain, submission).finally(() => {
       this.waiting.delete(submission);
       if (this.outgoingDispatchChain === deferred) this.outgoingDispatchChain = null;
     });
     this.outgoingDispatchChain = deferred;
   }
 
-  private async dispatchAfter(
-    earlier: Promise<void> | null,
-    submission: Submission,
-    noteDispatch: () => void,
-  ): Promise<void> {
+  private enter(submission: Submission): void {
+    this.dispatch(submission);
+    const { chat, promptId } = submission;
+    if (promptId) void this.hub.forgetOnceSaved(chat.id, [promptId]);
+  }
+
+  private async dispatchAfter(earlier: Promise<void> | null, submission: Submission): Promise<void> {
     await earlier;
     try {
-      this.dispatch({ ...submission, images: await normalizeOutgoingImages(submission.images) });
-      noteDispatch();
+      this.enter({ ...submission, images: await normalizeOutgoingImages(submission.images) });
     } catch (error) {
       console.error('[SEND] Deferred dispatch failed:', error);
     }

@@ -66,30 +66,6 @@ export class MessageSender implements MessageSenderApi {
     return this.composer.isPreparingPrompt(chatId);
   }
 
-  keepNewChat(chat: Chat): void {
-    this.composer.unsaved.keepNewChat(chat);
-  }
-
-  keepPrompt(chat: Chat, text: string): () => void {
-    return this.composer.unsaved.keep(chat, text);
-  }
-
-  keepEditedPrompt(chat: Chat, text: string): () => void {
-    return this.composer.unsaved.keep(chat, text, true);
-  }
-
-  wasNewInCrash(chatId: string): boolean {
-    return this.composer.unsaved.wasNew(chatId);
-  }
-
-  restoreUnsavedChats(): void {
-    this.composer.unsaved.restoreChats();
-  }
-
-  takeBackUnsaved(chat: Chat): string[] {
-    return this.composer.unsaved.takeBack(chat);
-  }
-
   sendContentToChat(
     content: string,
     chat: Chat,
@@ -101,7 +77,7 @@ export class MessageSender implements MessageSenderApi {
   }
 
   private dispatch(submission: Submission): void {
-    const { content, images, chat, provider, model } = submission;
+    const { content, images, chat, provider, model, promptId } = submission;
     const turn = {
       running: this.hub.isChatProcessing(chat.id),
       stopping: this.turns.isStopping(chat.id),
@@ -120,6 +96,7 @@ export class MessageSender implements MessageSenderApi {
           executionProvider: provider,
           executionModel: model,
           submittedAt: submission.submittedAt,
+          promptId,
         });
         return;
       case 'steer':
@@ -129,6 +106,7 @@ export class MessageSender implements MessageSenderApi {
           chat,
           this.getExecutionSelection(chat, provider, model),
           submission.submittedAt,
+          promptId,
         );
         return;
       case 'queue':
@@ -137,6 +115,7 @@ export class MessageSender implements MessageSenderApi {
           images,
           executionProvider: provider,
           executionModel: model,
+          promptId,
         });
         speak(`Queued: ${describeQueuedPrompt({ content, images })}`);
     }

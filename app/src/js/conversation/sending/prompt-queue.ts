@@ -2,6 +2,7 @@
 import { findSlashCommand } from '../../composer/slash-commands.ts';
 import type { NewQueuedPrompt } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { randomId } from '../../core/random-id.ts';
 import type { QueuedPrompt } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import type { TurnRecords } from './turn-records.ts';
@@ -28,7 +29,8 @@ export class PromptQueue {
   add(chatId: string, prompt: NewQueuedPrompt): boolean {
     if (!chatId || (!prompt.content && prompt.images.length === 0)) return false;
     const queue = this.hub.messageQueues.get(chatId) ?? [];
-    this.replace(chatId, [...queue, { ...prompt, queuedAt: prompt.queuedAt ?? Date.now() }]);
+    const promptId = prompt.promptId ?? randomId(9);
+    this.replace(chatId, [...queue, { ...prompt, promptId, queuedAt: prompt.queuedAt ?? Date.now() }]);
     return true;
   }
 
@@ -127,7 +129,7 @@ export class PromptQueue {
   private keepWritten(chatId: string, queue: QueuedPrompt[]): void {
     const { hub } = this;
     const chat = hub.store.getChatById(chatId);
-    const unsent = queue.filter(isWritten).map(({ content }) => content);
+    const unsent = queue.filter(isWritten).map(({ promptId, content }) => ({ id: promptId, text: content }));
     if (!chat || (unsent.length === 0 && !chat.unsentPrompts)) return;
     if (unsent.length > 0) chat.unsentPrompts = unsent;
     else delete chat.unsentPrompts;

@@ -10,7 +10,6 @@ import type { Chat, ImageAttachment } from '../../core/records.ts';
 export function returnPromptToComposer(hub: Hub, chat: Chat, text: string, images: ImageAttachment[]): void {
   const behind = hub.messageSender.takeWrittenPrompts(chat.id);
   const draft = readDraft(hub, chat.id);
-  chat.promptsReturnedAt = Date.now();
   writeDraft(hub, chat.id, {
     text: joinPrompts(text, ...behind.map(({ content }) => content), draft.text),
     images: [...images, ...behind.flatMap((prompt) => prompt.images), ...draft.images],

@@ -37,9 +37,10 @@ export class Steering {
     chat: Chat,
     execution: ExecutionSelection,
     submittedAt: number,
+    itemId: string | undefined,
   ): boolean {
     const { hub } = this;
-    const promptId = this.showSteer(content, images, chat);
+    const promptId = this.showSteer(content, images, chat, itemId);
 
     const { provider, model, useQuorvexCredits } = execution;
     const requestId = `steer-${this.steerRequestSequence + 1}`;
@@ -124,11 +125,17 @@ export class Steering {
   }
 
   /** Gives the id of its item. */
-  private showSteer(content: string, images: ImageAttachment[], chat: Chat): string | undefined {
+  private showSteer(
+    content: string,
+    images: ImageAttachment[],
+    chat: Chat,
+    id: string | undefined,
+  ): string | undefined {
     const { hub } = this;
     hub.ensureTimelineForChat(chat);
     const item = hub.messageRenderer.addToTimeline(
       {
+        id,
         type: 'user',
         content: content || describeImageOnlyPrompt(images.length),
         images,

@@ -277,6 +277,7 @@ export class TurnStart {
     const bubbleVariant = options.userBubbleVariant?.trim() || undefined;
     const added = hub.messageRenderer.addToTimeline(
       {
+        id: options.promptId,
         type: 'user',
         content: text,
         images,

@@ -56,8 +56,8 @@ export interface ProjectSyncManagerApi {
   hurrySave(): void;
   /** For a page that goes this moment: gives what is unsaved to the host, which outlives it. */
   handOverUnsaved(): void;
-  /** At once, as a crash may come before the next save. */
-  noteNewProjects(): void;
+  /** For a project or chat that was just made: a crash may come before the next save. */
+  keepNew(chat?: Chat): void;
   initFilesystem(): Promise<void>;
   /** Puts the loaded tree into the store, beside what the user has made meanwhile. Saves wait for this. */
   seedStore(): void;

@@ -139,6 +139,14 @@ export interface PromptDraftOperations {
   savePromptStash(): void;
   markPromptStashDirty(): void;
   getRestorablePromptDraft(chatId: string): string;
+  /**
+   * The text is being sent. It stays stored under the id that comes back, which its item gets, until `forgetOnceSaved`:
+   * call that once the prompt stands in its chat's timeline or queue.
+   */
+  keepPrompt(chatId: string, text: string): string;
+  forgetOnceSaved(chatId: string, promptIds: readonly string[]): Promise<void>;
+  /** For a chat whose file has just been read: what had not been sent when the application ended goes to its composer. */
+  takeBackPrompts(chat: Chat): void;
 }
 
 export interface AnnouncementOperations {

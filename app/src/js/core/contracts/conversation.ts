@@ -23,7 +23,7 @@ export interface SendOptions {
   /** Sent in place of content and pictures when the turn resumes a Codex thread, which holds them already. */
   contentWhenResumed?: string;
   userBubbleVariant?: string;
-  /** Id of the prompt's item, when it stands in the timeline already. The newest prompt unless given. */
+  /** Id of the prompt's item, whether it stands in the timeline already or is yet to be added. */
   promptId?: string;
   /** When the user pressed Send: the turn's duration counts from here. */
   submittedAt?: number;
@@ -96,18 +96,6 @@ export interface MessageSenderApi {
   waitForTurnEnd(chatId: string): Promise<void>;
   /** A prompt has left the composer and waits for its pictures: it is in neither timeline nor queue yet. */
   isPreparingPrompt(chatId: string): boolean;
-  /** Notes a chat that has just been made, until it is stored. */
-  keepNewChat(chat: Chat): void;
-  /** Notes a prompt that the composer hasn't sent. Call the answer once it stands in the timeline. */
-  keepPrompt(chat: Chat, text: string): () => void;
-  /** Notes what an edit's Save is about to send. Call the answer once it has been sent. */
-  keepEditedPrompt(chat: Chat, text: string): () => void;
-  /** The chat was new when a crash came: its file may never have been written. */
-  wasNewInCrash(chatId: string): boolean;
-  /** For a start: a crash may have kept new chats from being stored. */
-  restoreUnsavedChats(): void;
-  /** What was sent in the chat and kept from its record by a crash. */
-  takeBackUnsaved(chat: Chat): string[];
   /** Ends the chat's turn, if one runs, because no frame will. */
   abandonTurn(chatId: string, reason: 'disconnected' | 'deleted'): void;
   hasUnconfirmedTurnEnd(chatId: string): boolean;

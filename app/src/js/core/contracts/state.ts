@@ -6,6 +6,7 @@ import type {
   Chat,
   ImageAttachment,
   Project,
+  PromptText,
   ProviderId,
   QueuedPrompt,
   ReasoningLevel,
@@ -66,6 +67,8 @@ export interface HubFields {
 
   pendingSyncReplayScheduled: boolean;
   promptStash: Map<string, string>;
+  /** What becomes of these prompts, by the chat's id, is yet to be saved with the chat. */
+  unsavedPrompts: Map<string, readonly PromptText[]>;
   promptStashDirtyFlag: boolean;
   promptStashSaveTimer: number | null;
   composerImageStash: ComposerImageStash;

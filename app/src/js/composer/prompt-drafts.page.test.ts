@@ -1,0 +1,50 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Chat } from '../core/records.ts';
+import { createTestChat, createTestHub } from '../testing/test-hub.ts';
+
+beforeEach(() => localStorage.clear());
+
+/** The next start, with the chat as its file has it. */
+function start(stored: Partial<Chat>, whenSaved = async () => {}) {
+  const chat = createTestChat({ id: 'a', ...structuredClone(stored) });
+  const hub = createTestHub({ chats: [chat] });
+  hub.projectManager.syncManager.whenSaved = whenSaved;
+  hub.loadPromptStash();
+  hub.takeBackPrompts(chat);
+  return { hub, chat, shown: hub.getRestorablePromptDraft('a') };
+}
+
+const never = () => new Promise<void>(() => {});
+const prompt = (id: string, text: string) => ({ type: 'user', id, timestamp: 1, content: text }) as const;
+
+test('what was sent stands once, in the timeline or in the composer, whenever a crash comes', () => {
+  const { hub } = start({}, never);
+  const [go, good] = ['go', 'good'].map((text) => ({ text, id: hub.keepPrompt('a', text) }));
+  if (!go || !good) throw new Error('no prompts');
+  hub.stashPromptDraft('a', 'a roof');
+  hub.savePromptStash();
+  const stored = localStorage.getItem('quorvex_prompt_stash') ?? '';
+  const cases: [Partial<Chat>, string][] = [
+    [{}, 'go\n\ngood\n\na roof'],
+    [{ timeline: [prompt(good.id, 'good')] }, 'go\n\na roof'],
+    [{ timeline: [prompt(go.id, 'go')], unsentPrompts: [good] }, 'good\n\na roof'],
+    [{ unsentPrompts: [go, good] }, 'go\n\ngood\n\na roof'],
+    [{ timeline: [prompt(go.id, 'go'), prompt(good.id, 'good')] }, 'a roof'],
+  ];
+  for (const [file, draft] of cases) {
+    localStorage.setItem('quorvex_prompt_stash', stored);
+    expect(start(file, never).shown).toBe(draft);
+    // The next crash comes before the chat is saved.
+    expect(start(file, never).shown).toBe(draft);
+  }
+});
+
+test('what waited in the queue comes back once, also when it is sent anew before the chat is saved', async () => {
+  const file = { unsentPrompts: [{ id: 'p', text: 'a door' }] };
+  const first = start(file, never);
+  expect([first.shown, first.chat.unsentPrompts]).toEqual(['a door', undefined]);
+  first.hub.stashPromptDraft('a', '');
+  first.hub.savePromptStash();
+  expect(start(file).shown).toBe('');
+  await vi.waitFor(() => expect(localStorage.getItem('quorvex_prompt_stash')).toBe('[]'));
+});
