@@ -40,7 +40,7 @@ export class DiffPreview implements DiffPreviewApi {
       { type: 'diff', v: 2, sig, content, fileName, path: scriptPath, scriptType },
       chat,
     );
-    this.keepForRollback(frame, chat, { itemId: item?.id, scriptPath, fileName, scriptType });
+    this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType, itemId: item?.id });
     saveChangedChat(this.hub, chat.id);
     if (isOnScreen && item?.type === 'diff') this.showLiveCard(item);
   }
@@ -79,23 +79,31 @@ export class DiffPreview implements DiffPreviewApi {
   private keepForRollback(
     { originalContent, editedContent, localPath, messageId, chatMessageIndex, isFileSync }: DiffFrame,
     chat: Chat,
-    place: Pick<DiffRollbackEntry, 'itemId' | 'scriptPath' | 'fileName' | 'scriptType'>,
+    {
+      scriptPath,
+      fileName,
+      scriptType,
+      itemId,
+    }: Pick<DiffRollbackEntry, 'scriptPath' | 'fileName' | 'scriptType' | 'itemId'>,
   ): void {
     if (typeof originalContent !== 'string' || typeof editedContent !== 'string') return;
     const turn = Number.parseFloat(String(chatMessageIndex));
     const entry: DiffRollbackEntry = {
       messageId: readText(messageId),
       ...(Number.isInteger(turn) && { chatMessageIndex: turn }),
-      ...place,
+      scriptPath,
+      fileName,
       originalContent,
       editedContent,
       timestamp: Date.now(),
       localPath: readText(localPath) || null,
+      scriptType,
       isFileSync: Boolean(isFileSync),
+      itemId,
     };
     chat.diffs.push(entry);
     enforceDiffRollbackCap(chat);
-    if (entry.localPath) chat.pathMappings[entry.localPath] = entry.scriptPath;
+    if (entry.localPath) chat.pathMappings[entry.localPath] = scriptPath;
   }
 
   private showLiveCard(item: DiffItem): void {
