@@ -152,10 +152,13 @@ test('a page that was about to go and stays runs what has come meanwhile', async
 test.each([
   ['gpt-5.6-terra', 'codex', 'gpt-5.6-terra'],
   ['no-such-model', 'claude', 'claude-fable-5-1[1m]'],
-])('the model %s runs on %s', (model, provider, ranOn) => {
+])('the model %s runs on %s, and so does the next prompt', (model, provider, ranOn) => {
   kit.hub.selectedModel = 'claude-fable-5-1[1m]';
   handIn({ model });
   expect(kit.hub.frames.at(-1)).toMatchObject({ provider, model: ranOn });
+  kit.receive('done');
+  kit.send();
+  expect(kit.hub.frames.at(-1)).toMatchObject({ provider, model: ranOn, message_index: 2 });
 });
 
 test.each([

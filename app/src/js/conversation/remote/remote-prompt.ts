@@ -4,6 +4,7 @@ import { accountKeyOfChat } from '../../core/account-key.ts';
 import { ChatMap } from '../../core/chat-map.ts';
 import type { RemotePrompt, RemotePromptRunnerApi, SendOptions } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat } from '../../core/records.ts';
@@ -197,6 +198,10 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
   private run(id: string, chat: Chat, prompt: string, choice: SendOptions, events: RunEvents): void {
     const earlier = this.jobs.get(chat.id);
     if (earlier) this.finish(earlier, 'stopped');
+    const { executionProvider, executionModel } = choice;
+    // The composer shows what the open chat runs on, and the next prompt there runs on the same.
+    if (executionProvider && executionModel && isOnScreen(this.hub, chat.id))
+      this.hub.selectModel(executionProvider, executionModel);
     if (!this.send(chat, prompt, choice)) {
       turnDown(events, "Quorvex couldn't start this run.", 'error');
       return;
