@@ -7,7 +7,6 @@ import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { findById } from '../ui/dom.ts';
 import { isTyping } from '../ui/keys.ts';
 import { hideDialog, showDialog } from '../ui/modals.ts';
-import { notePickedModel } from './selection/picked-model.ts';
 
 interface Announcement {
   model: string;
@@ -82,13 +81,11 @@ export const announcements: AnnouncementOperations & ThisType<Hub> = {
       ? this.coerceQuorvexCreditsModel(ASTRA.model)
       : this.coerceModelForProvider('codex', ASTRA.model);
     this.setReasoningLevelForModel(ASTRA.model, 'medium');
-    this.selectModel('codex', model);
-    notePickedModel(this);
+    this.pickModel('codex', model);
     close(this, ASTRA);
   },
   selectFable51AndCloseAnnouncement() {
-    this.selectModel('claude', this.coerceModelForProvider('claude', FABLE_51.model));
-    notePickedModel(this);
+    this.pickModel('claude', this.coerceModelForProvider('claude', FABLE_51.model));
     close(this, FABLE_51);
   },
 };

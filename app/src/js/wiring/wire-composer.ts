@@ -1,7 +1,6 @@
 import { initComposerExtras } from '../composer/composer-extras.ts';
 import { initComposerTooltips } from '../composer/composer-tooltip.ts';
 import { ADD_MORE_MODELS, currentModel } from '../composer/model-options.ts';
-import { notePickedModel } from '../composer/selection/picked-model.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById } from '../ui/dom.ts';
@@ -97,13 +96,7 @@ function chooseModel(hub: Hub, select: HTMLSelectElement): void {
     return;
   }
   const provider = hub.getProviderForModel(wanted) ?? hub.normalizeModelProvider(hub.modelProvider);
-  const model = hub.coerceModelForProvider(provider, wanted);
-  // In one step: nobody may see the new provider with the old model.
-  hub.updateModelSelection({ provider, model });
-  notePickedModel(hub);
-  hub.applyDefaultAutoPlaytestForMode(hub.isUseQuorvexCreditsEnabled(), provider);
-  select.value = model;
-  hub.refreshReasoningOptions();
+  hub.pickModel(provider, hub.coerceModelForProvider(provider, wanted));
 }
 
 function wireToggles(hub: Hub): void {

@@ -1,7 +1,6 @@
 /** Chats and the sidebar together, as the user works with them. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { notePickedModel } from '../../composer/selection/picked-model.ts';
 import { ComposerSend } from '../../conversation/sending/composer-send.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { validateApiKeyAtStartup } from '../../setup/sign-in/api-validation.ts';
@@ -88,9 +87,8 @@ test('opening a chat that needs no change leaves it unchanged, on either route',
 
 test('a chat comes back with the model picked last, whatever its waiting prompts have run on meanwhile', async () => {
   const [a] = hub.projects[0]?.chats ?? [];
-  hub.selectModel('codex', 'gpt-6-astra');
+  hub.pickModel('codex', 'gpt-6-astra');
   Object.assign(a ?? {}, { provider: 'codex', model: 'gpt-6-astra' });
-  notePickedModel(hub);
   hub.startProcessingChat('a');
   await hub.chatManager.setActive('b');
   Object.assign(a ?? {}, { model: 'gpt-5.6-terra' });

@@ -6,6 +6,7 @@ import * as catalog from '../../models/model-catalog.ts';
 import { isModelAvailableOnPlatform } from '../../models/release-availability.ts';
 import { afterPaint } from '../../ui/after-paint.ts';
 import { findById } from '../../ui/dom.ts';
+import { notePickedModel } from './picked-model.ts';
 
 const TRACED_MODEL_SELECTION_KEYS = ['model', 'provider', 'useQuorvexCredits'] as const;
 const TRACED_CALLERS = 6;
@@ -119,6 +120,12 @@ export const modelSelection: ModelSelectionOperations & ThisType<Hub> = {
     this.renderComposerContextUsage();
     // Before its first wait it draws the whole footer.
     refresh();
+  },
+  pickModel(provider, model) {
+    notePickedModel(this);
+    this.updateModelSelection({ provider, model });
+    this.applyDefaultAutoPlaytestForMode();
+    this.refreshReasoningOptions();
   },
   coerceModelForProvider(provider, model) {
     const wanted = catalog.normalizeSelectedModel(model);

@@ -83,6 +83,8 @@ export interface ModelSelectionOperations {
   setModelProvider(provider: string): void;
   /** Makes both the composer's selection as they are; no chat is changed. */
   selectModel(provider: ProviderId, model: string): void;
+  /** The same by the user: the open chat keeps this choice until they pick anew. */
+  pickModel(provider: ProviderId, model: string): void;
   coerceModelForProvider(provider: string, model: string): string;
   getSupportedReasoningLevelsForModel(model?: string, options?: RouteOption): ReasoningLevel[];
   getVisibleReasoningLevelsForModel(model?: string, options?: RouteOption): ReasoningLevel[];
