@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { el, fromMarkup } from '../ui/dom.ts';
 import { sanitizeHtml } from '../ui/sanitize.ts';
-import { formatMessage, formatReasoning } from './message-formatter.ts';
+import { drawMessage, formatMessage, formatReasoning } from './message-formatter.ts';
 
 vi.mock('../ui/sanitize.ts', { spy: true });
 
@@ -247,4 +247,17 @@ test('a long reply is formatted once, however often it is drawn, until a few hun
   sanitize.mockClear();
   draw(reply);
   expect(sanitize).toHaveBeenCalledOnce();
+});
+
+test('each block reads in the direction of its words, whatever code they begin with', () => {
+  const message = el(
+    'div',
+    {},
+    drawMessage('`Shop` يعمل\n\n- `a`: افتح Studio\n\nOpen `المتجر`\n\n```\nيعمل\n```'),
+  );
+  document.body.append(message);
+  const directions = [...message.children].map((block) => getComputedStyle(block).direction);
+  expect(directions).toEqual(['rtl', 'rtl', 'ltr', 'ltr']);
+  expect(message.querySelector('code')?.matches(':dir(ltr)')).toBe(true);
+  message.remove();
 });

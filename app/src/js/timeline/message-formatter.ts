@@ -99,8 +99,15 @@ export function formatMessage(text: string): SafeMarkup {
 /** The formatted text, whose code takes its colours once it is on the page. */
 export function drawMessage(text: string, formatText = formatMessage): DocumentFragment {
   const drawn = fromMarkup(formatText(text));
+  takeDirectionOfText(drawn);
   colourCodeLater(drawn);
   return drawn;
+}
+
+/** Each block reads in the direction of its first words. Code reads from left to right, and doesn't count as such. */
+function takeDirectionOfText(drawn: DocumentFragment): void {
+  for (const block of drawn.children) if (block instanceof HTMLElement) block.dir = 'auto';
+  for (const code of drawn.querySelectorAll<HTMLElement>('pre, code')) code.dir = 'ltr';
 }
 
 /** Formats what the agent's model thinks, which is trusted less than what it says. */

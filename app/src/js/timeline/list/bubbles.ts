@@ -15,7 +15,7 @@ import { messageList } from './message-list.ts';
 import { isImagePlaceholderText, normalizeRenderedUserContent } from './prompt-text.ts';
 
 function createText(hub: Hub, className: string, text: string): HTMLElement {
-  const element = el('div', { class: `${className} md` }, drawMessage(text));
+  const element = el('div', { class: `${className} md`, dir: 'auto' }, drawMessage(text));
   enhanceMessageLinks(hub, element);
   return element;
 }

@@ -176,6 +176,22 @@ test('no style joins two bare tags as siblings', () => {
   expect(selectors.filter((selector) => /(?:^| )[a-z\d]+ [+~] [a-z]/.test(selector))).toEqual([]);
 });
 
+test.each(['\u0378', '\uE000', '\x1B'])(
+  '%j, which no font has, is a box among words and not a logo',
+  (sign) => {
+    const widthIn = (fontFamily: string) => {
+      const text = new Text(`a ${sign} b`);
+      document.body.append(el('p', { style: { 'font-family': fontFamily } }, text));
+      const range = new Range();
+      range.setStart(text, 2);
+      range.setEnd(text, 3);
+      return range.getBoundingClientRect().width;
+    };
+    expect(widthIn('var(--sans)')).toBeCloseTo(widthIn('"JetBrains Mono"'), 1);
+    expect(widthIn('"Mona Sans"')).toBeGreaterThan(widthIn('var(--sans)') + 1);
+  },
+);
+
 test('a thought is formatted only while it is open', () => {
   startTurn('Go');
   const think = (end: string, completed = false) => {
@@ -430,7 +446,7 @@ test('pictures of a reply fit the column, and table heads follow their columns',
   await list.querySelector('img')?.decode();
   expect(box('img').width).toBeCloseTo(list.clientWidth, -1);
   const alignments = [...list.querySelectorAll('th')].map((head) => getComputedStyle(head).textAlign);
-  expect(alignments).toEqual(['left', expect.stringContaining('right')]);
+  expect(alignments).toEqual(['start', expect.stringContaining('right')]);
 });
 
 test('the cost of a reply of an early version has its line', () => {
