@@ -52,21 +52,35 @@ test('the site gets the chat as indented JSON, also one that was deleted, but no
   expect(await buildChatSyncDescriptor(hub, 'chat-1', { deletedChat: unreadable.chat })).toBeNull();
 });
 
-test('the backup of a rewind is written item by item, like the timeline that it was cut from', async () => {
-  const editBackup = {
-    messageIndex: 0,
-    deletedTimeline: testChat('cut', 100).timeline ?? [],
-    deletedDiffs: [],
-    revertedScripts: ['game.Workspace.Coin'],
-    unrestoredScripts: [],
-    laterTexts: {},
-    newerTexts: {},
-    previousModel: '',
-    previousContextUsage: null,
-    previousActivities: [],
+test('what the user has not sent, or has taken back, isn’t in the copy for the site', async () => {
+  const question = {
+    ...({ id: 'q', timestamp: 1, type: 'ask_question', sessionId: 'chat-1', toolUseId: 't' } as const),
+    questions: [{ question: 'Which colour?' }],
   };
-  const { hub, chat } = hubWith(testChat('chat-1', 0, { editBackup }));
+  const answers = { 'Which colour?': 'red' };
+  const sent = [{ ...question, answers, status: 'answered' as const }];
+  const open = { ...question, answers: {}, status: 'pending' as const };
+  const chat = testChat('chat-1', 0, { timeline: [...sent, open] });
+  const { hub } = hubWith({
+    ...chat,
+    timeline: [
+      ...sent,
+      { ...open, answers, draft: { 'Which colour?': { selected: ['Other'], other: 'a secret' } } },
+    ],
+    unsentPrompts: [{ id: 'p', text: 'a secret' }],
+    editDraft: { messageIndex: 0, text: 'a secret' },
+    editBackup: {
+      messageIndex: 0,
+      deletedTimeline: testChat('cut', 3).timeline ?? [],
+      deletedDiffs: [],
+      unrestoredScripts: [],
+      previousModel: '',
+      previousContextUsage: null,
+      previousActivities: [],
+    },
+  });
   const pieces = [...((await buildChatSyncDescriptor(hub, 'chat-1'))?.quorvex_chat_file.content() ?? [])];
-  expect(pieces.join('')).toBe(JSON.stringify(chat, null, 2));
-  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(200);
+  expect(JSON.parse(pieces.join(''))).toEqual(chat);
+  // What still waits here stays in the chat itself.
+  expect(hub.store.getChatById('chat-1')?.unsentPrompts).toHaveLength(1);
 });

@@ -5,6 +5,7 @@ import type {
   ChatCommitOverrides,
 } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
+import type { Chat, TimelineItem } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { fieldsOf, sanitizeChatForStorage } from './serialize-chat.ts';
 
@@ -50,29 +51,38 @@ export async function buildChatSyncDescriptor(
   // A placeholder in place of the chat would replace the site's good copy.
   if (isUnwritableChat(chat)) return null;
   const path = getChatCommitPath(facts.projectId, chatId);
-  const fields = fieldsOf(sanitizeChatForStorage(chat));
+  const fields = sentFieldsOf(chat);
   return { ...facts, quorvex_chat_file: { path, content: () => indentedJson(fields) } };
+}
+
+/** What the user has not sent, or has taken back, stays on this computer. */
+const UNSENT_FIELDS: ReadonlySet<string> = new Set<keyof Chat>(['unsentPrompts', 'editDraft', 'editBackup']);
+
+function sentFieldsOf(chat: Chat): [string, unknown][] {
+  const stored = { ...sanitizeChatForStorage(chat), timeline: chat.timeline?.map(withoutUnsentAnswers) };
+  return fieldsOf(stored).filter(([name]) => !UNSENT_FIELDS.has(name));
+}
+
+function withoutUnsentAnswers(item: TimelineItem): TimelineItem {
+  if (item.type !== 'ask_question' || item.status === 'answered') return item;
+  return { ...item, answers: {}, answerSummary: undefined, draft: undefined };
 }
 
 const indented = (value: unknown, lineStart: string): string =>
   (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', lineStart);
 
 /** `JSON.stringify(record, null, 2)`, with lists entry by entry. */
-function* indentedJson(fields: [string, unknown][], lineStart = '\n'): Generator<string> {
-  const [field, entry] = [`${lineStart}  `, `${lineStart}    `];
+function* indentedJson(fields: [string, unknown][]): Generator<string> {
   for (const [position, [name, value]] of fields.entries()) {
-    yield `${position > 0 ? ',' : '{'}${field}${JSON.stringify(name)}: `;
-    if (name === 'editBackup' && value) {
-      // The backup of an edit may hold nearly the whole chat.
-      yield* indentedJson(fieldsOf(value), field);
-    } else if (Array.isArray(value) && value.length > 0) {
+    yield `${position > 0 ? ',' : '{'}\n  ${JSON.stringify(name)}: `;
+    if (Array.isArray(value) && value.length > 0) {
       for (const [index, item] of value.entries()) {
-        yield `${index > 0 ? ',' : '['}${entry}${indented(item, entry)}`;
+        yield `${index > 0 ? ',' : '['}\n    ${indented(item, '\n    ')}`;
       }
-      yield `${field}]`;
+      yield '\n  ]';
     } else {
-      yield indented(value, field);
+      yield indented(value, '\n  ');
     }
   }
-  yield `${lineStart}}`;
+  yield '\n}';
 }
