@@ -220,23 +220,45 @@ test('nothing is tried for a chat that the store still owes', async () => {
   expect(stored().g.attemptCount).toBe(0);
 });
 
-test('a refused commit waits for another key, however often projects change, also one that came during the refusal', async () => {
+test.each([
+  ['renamed', schedule],
+  ['deleted', deleteChat],
+])('the copy of a %s chat waits for its own account when somebody else signs in', async (_how, change) => {
+  delete game.apiKey;
+  game.hasOwnKey = false;
+  const online = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  change('g');
+  hub.apiKey = '';
+  startService();
+  hub.apiKey = 'the next pupil';
+  online.mockReturnValue(true);
+  service.handleApiKeyChange({ isAcceptedAgain: true });
+  await service.flushAllPendingCommits();
+  expect([sent(), stored().g.attemptCount]).toEqual([[], 0]);
+  expect(localStorage.getItem(PENDING_COMMITS_KEY)).not.toContain('"account"');
+  hub.apiKey = 'account';
+  service.handleApiKeyChange();
+  await untilNonePending();
+  expect(sent()).toEqual(['g as account']);
+});
+
+test('a copy isn’t sent when somebody else signs in while it is being made', async () => {
+  const { syncManager } = hub.projectManager;
+  syncManager.ensureChatLoaded = async () => {
+    hub.apiKey = 'somebody else';
+    return true;
+  };
+  expect(await commit('a')).toBe(false);
+  expect(posts).toEqual([]);
+});
+
+test('a refused commit isn’t tried again under the same key, however often projects change', async () => {
   answerOfSite = () => Response.json({ error: 'Invalid key' }, { status: 401 });
   await commit('a');
   for (let click = 0; click < 6; click += 1) service.handleApiKeyChange();
   await service.flushAllPendingCommits();
   expect(stored().a).toMatchObject({ lastError: 'Invalid key' });
   expect(posts).toHaveLength(1);
-
-  answerOfSite = () => {
-    const status = hub.apiKey === 'third' ? 200 : 401;
-    hub.apiKey = 'third';
-    return new Response(null, { status });
-  };
-  hub.apiKey = 'second';
-  service.handleApiKeyChange();
-  await untilNonePending();
-  expect(sent()).toEqual(['a as account', 'a as second', 'a as third']);
 });
 
 test('a refused commit is tried again once the edge takes its key again', async () => {
@@ -252,10 +274,9 @@ test('renames under a refused key don’t use its commit up', async () => {
   answerOfSite = () => new Response(null, { status: 401 });
   for (let rename = 0; rename < 6; rename += 1) await commit('a');
   answerOfSite = () => new Response();
-  hub.apiKey = 'second';
-  service.handleApiKeyChange();
+  service.handleApiKeyChange({ isAcceptedAgain: true });
   await untilNonePending();
-  expect(sent().at(-1)).toBe('a as second');
+  expect(posts).toHaveLength(7);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 /** Uploads a chat with its agent's transcript once it has been quiet for a moment, and keeps what couldn't be sent. */
-import { accountKeyOfProject } from '../../core/account-key.ts';
+import { accountIdForApiKey, accountKeyOfProject } from '../../core/account-key.ts';
 import type { ChatCommitRequest } from '../../core/contracts/chats.ts';
 import { errorMessage } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
@@ -63,6 +63,7 @@ export class ChatSyncCommitService {
       return false;
     }
     const before = this.pending.get(chatId);
+    const key = this.keyOf({ chatId, projectId: metadata.projectId });
     this.refusedKeys.delete(chatId);
     this.pending.set(chatId, {
       ...metadata,
@@ -72,6 +73,7 @@ export class ChatSyncCommitService {
       lastHttpStatus: null,
       attemptCount: before?.attemptCount ?? 0,
       lastAttemptAt: before?.lastAttemptAt,
+      accountId: key ? accountIdForApiKey(key) : (before?.accountId ?? ''),
     });
     this.store();
     if (this.inFlight.has(chatId)) this.followUps.add(chatId);
@@ -110,17 +112,22 @@ export class ChatSyncCommitService {
   // ---- whose commit it is
 
   /** A deleted chat has left its project. */
-  private projectOf({ chatId, projectId }: PendingChatCommit): Project | undefined {
+  private projectOf({
+    chatId,
+    projectId,
+  }: Pick<PendingChatCommit, 'chatId' | 'projectId'>): Project | undefined {
     const { projects } = this.hub;
     return projects.find(({ id }) => id === projectId) ?? findProjectByChatId(projects, chatId);
   }
 
   /**
-   * The key of the chat's project, never the one in force, which may be another account's. Empty holds the commit back.
+   * The key of the chat's project, never the one in force, which may be another account's. Empty holds the commit back, also
+   * when somebody else has signed in since.
    */
-  private keyOf(record: PendingChatCommit): string {
+  private keyOf(record: Pick<PendingChatCommit, 'chatId' | 'projectId'> & { accountId?: string }): string {
     const project = this.projectOf(record);
-    return project ? accountKeyOfProject(this.hub, project) : '';
+    const key = project ? accountKeyOfProject(this.hub, project) : '';
+    return !record.accountId || record.accountId === accountIdForApiKey(key) ? key : '';
   }
 
   /** While the store owes its tree, neither the chat nor its project's key is known. */
@@ -197,9 +204,7 @@ export class ChatSyncCommitService {
     record.lastHttpStatus = known?.status ?? null;
     this.store();
     console.warn(`${LOG_TAG} Commit failed for ${chatId}:`, message);
-    // A refused commit is tried again at once as well: the key may have changed meanwhile, and nobody tells of that
-    // again.
-    if (isRefused || hasChanged) this.startTimer(chatId, 0);
+    if (hasChanged) this.startTimer(chatId, 0);
   }
 
   private drop({ chatId, attemptCount }: PendingChatCommit, why: string): void {

@@ -18,6 +18,8 @@ export interface PendingChatCommit extends Omit<ChatCommitMetadata, 'projectId' 
   lastHttpStatus: number | null;
   attemptCount: number;
   lastAttemptAt?: number;
+  /** Names the account that the chat belonged to. Empty when its key wasn't there, and in a record of an earlier version. */
+  accountId: string;
 }
 
 /** The copy is only ever written out again, so its fields stay as they were stored. */
@@ -38,6 +40,7 @@ function readPendingCommit(key: string, stored: Readonly<Record<string, unknown>
     lastHttpStatus: readNumber(stored.lastHttpStatus),
     attemptCount: readNumber(stored.attemptCount) ?? 0,
     lastAttemptAt: readNumber(stored.lastAttemptAt) ?? undefined,
+    accountId: readText(stored.accountId),
   };
 }
 
