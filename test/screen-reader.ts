@@ -3,6 +3,7 @@
  * other only where something was added. A region that has just been shown is read only if it is an alert.
  */
 import type { Page } from 'puppeteer-core';
+import { expect } from 'vitest';
 
 /** Begins to listen on the page as it stands; a reload ends it. */
 export async function listen(page: Page): Promise<void> {
@@ -63,7 +64,8 @@ export async function listen(page: Page): Promise<void> {
   });
 }
 
-/** All that was said since the last question. */
-export function whatWasHeard(page: Page): Promise<string[]> {
-  return page.evaluate('heard.splice(0)') as Promise<string[]>;
+/** Waits until these texts were said, and nothing else, since the last ones that were waited for. */
+export async function expectToHear(page: Page, texts: unknown[]): Promise<void> {
+  await expect.poll(() => page.evaluate('heard')).toEqual(texts);
+  await page.evaluate(`heard.splice(0, ${texts.length})`);
 }

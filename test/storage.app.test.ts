@@ -142,7 +142,7 @@ const REFUSED = { effect: 'answer', status: 500, json: { success: false, code: '
 
 test.each([
   ['the first prompt', '\n', { effect: 'hang' }],
-  ['a draft', '', { effect: 'hang' }],
+  ['a draft of an unlisted chat', '', { effect: 'hang' }],
   ['a prompt of a listed chat', '\n', { ...REFUSED, where: { kind: 'chat' } }],
   ['a draft of a listed chat', '', { ...REFUSED, where: { kind: 'chat' } }],
 ] as const)('%s outlives a kill that comes before its new chat was stored', async (what, key, fault) => {

@@ -129,10 +129,12 @@ test('another tab opens with one layout for its chat, coloured code included, an
   expect(forcedLayouts).toEqual(['scrollToEnd', 'render']);
 });
 
-test.each(['.tab:not(.active)', '.chat-item:not(.active)'])(
+test.each(['.tab', '.chat-item'])(
   '%s opens without taking the keyboard from the composer',
-  async (other) => {
+  async (control) => {
     const { page } = run;
+    await openChat();
+    const id = await page.evaluate('app.activeChat.id');
     await openChat();
     await run.click('#input-message');
     const counter = await page.evaluateHandle(() => {
@@ -140,8 +142,7 @@ test.each(['.tab:not(.active)', '.chat-item:not(.active)'])(
       document.addEventListener('focusin', () => counted.moves++);
       return counted;
     });
-    const id = await page.$eval(other, (element) => element.getAttribute('data-chat-id'));
-    await run.click(other);
+    await run.click(`${control}[data-chat-id="${id}"]`);
     expect(await page.evaluate('app.activeChat.id')).toBe(id);
     expect(await counter.evaluate(({ moves }) => moves)).toBe(0);
     expect(await page.evaluate('document.activeElement.id')).toBe('input-message');
