@@ -63,7 +63,7 @@ echo $((1 ? 2 : 3)) $((0 ? 1 : 0 ? 2 : 3)) $((010)) $((10#08)) $((1 << 40)) $((2
 [ "$n" -eq 0 ] && rm f; [ ! -f f -o -f csv ] && rm csv; [[ dos == "d*" ]] && rm dos; case open in "o*") rm open;; esac
 [[ a1 =~ ^[[:alpha:]][0-9]$ ]] && rm f; [[ ab =~ "a." ]] && rm csv; [[ a.b =~ a\.b$ ]] && rm dos
 { echo header; cat; } < f > o; { read -r first; sort; } < csv > p; { head -n 1; cat open; tail -n 1; } < csv > q
-while read line; do echo "[$line]"; done < f > o; while IFS= read -r line; do echo "$line"; done < dos > p
+while read -r line; do echo "[$line]"; done < f > o; while IFS= read -r line; do echo "$line"; done < dos > p
 while IFS=, read -r a b; do echo "$b|$a"; done < csv > o; while read -r; do echo "$REPLY"; done < f > p
 find . -name '*.bak' -print0 | while IFS= read -r -d '' x; do rm "$x"; done
 printf -- '--!strict\n' > f; printf '%s\n' l1 l2 > o; printf 'a\\b\x41\101\303\251%%\n' > p

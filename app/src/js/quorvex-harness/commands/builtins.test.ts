@@ -45,7 +45,7 @@ testCommands({}, [
   ["printf '%5s|%s|%d' 3.7", '  3.7||0'],
   ['read < /dev/null; read a < /dev/null || echo "[$a]"', '[]\n'],
   ['echo \'  x  y\' | { read a b; echo "[$a][$b]"; }', '[x][y]\n'],
-  ["echo 'C:\\a\\b a\\b' | { read f g; echo $f $g; }", 'C:\\a\\b ab\n'],
+  ["printf '%s\\n' 'C:\\a\\b a\\ b\\' c | { read f g; read h; echo $f $g $h; }", 'C:\\a\\b a\\ b\\ c\n'],
   ['sleep abc', '', '', 1],
   ['sleep -1', '', '', 1],
 ]);
