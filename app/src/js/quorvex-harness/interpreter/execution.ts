@@ -260,7 +260,7 @@ function runFuncDecl(shell: ShellRunner, { name, body }: NodeOf<'funcdecl'>): Co
 }
 
 async function assign(shell: ShellRunner, { name, append, value }: ShellAssignment): Promise<void> {
-  refuseHome(value);
+  refuseHome(shell, value);
   const text = await expandWord(shell, value);
   shell.env.set(name, append ? bounded((shell.env.get(name) ?? '') + text) : text);
 }

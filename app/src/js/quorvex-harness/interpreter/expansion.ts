@@ -39,7 +39,7 @@ export async function expandWords(shell: ShellRunner, words: readonly ShellWord[
 
 /** The words that one word of the source becomes: split and matched with files where it isn't quoted. */
 export async function expandWordFields(shell: ShellRunner, word: ShellWord): Promise<string[]> {
-  refuseHome(word);
+  refuseHome(shell, word);
   const fields = new FieldSplitter(() => shell.yieldToUI(), shell.env.get('IFS'));
   for (const part of word.parts) await addPart(shell, part, fields, 'literal');
   const expanded: string[] = [];
@@ -71,7 +71,7 @@ async function addPart(
   }
   const chosen = part.type === 'var' && !part.quoted && chosenWord(shell, part);
   if (chosen) {
-    refuseHome(chosen);
+    refuseHome(shell, chosen);
     for (const inner of chosen.parts) await addPart(shell, inner, fields, 'expanded');
     return;
   }
@@ -84,9 +84,9 @@ function listsArguments(part: WordPart): boolean {
   return part.name === '@' || (part.name === '*' && !part.quoted);
 }
 
-/** There is no home folder, and `mkdir -p ~/x` must not make one named `~` in the project. */
-export function refuseHome({ parts: [first] }: ShellWord): void {
-  if (first?.type === 'bare' && /^~(?:\/|$)/.test(first.value)) refuse('~');
+/** There is no home folder. To a script that only reads `~` is text; `mkdir -p ~/x` must not make a folder `~`. */
+export function refuseHome({ trust }: ShellRunner, { parts: [first] }: ShellWord): void {
+  if (!trust.onlyReads && first?.type === 'bare' && /^~(?:\/|$)/.test(first.value)) refuse('~');
 }
 
 function isQuoted(part: WordPart): boolean {

@@ -14,6 +14,7 @@ describe('words', () => {
     ],
     ['echo a; echo <(ls); echo on', 'a\non\n', 'ProcSubst: not supported\n'],
     ['n=0; x=1; echo ${x:-$((n++))}; echo $n', '1\n0\n'],
+    ['x=~/a; echo ~ $x | cat; [ -e ~ ] || echo none', '~ ~/a\nnone\n'],
     ['x=$(exit 3; echo no); echo "[$x] $?"', '[] 3\n'],
     ['v=$(frob); echo "[$v]"', '[]\n', 'frob: command not supported\n'],
     // A pattern finds hidden files too.
