@@ -34,7 +34,7 @@ export interface CommandResult {
 
 export interface DirectoryEntry {
   name: string;
-  /** The listed path, a slash and the name. */
+  /** The path that was listed, a slash and the name. */
   path: string;
   isDirectory: boolean;
 }

@@ -23,6 +23,11 @@ export function parentOf(path: string): string {
   return trimmed.slice(0, slash) || '/';
 }
 
+/** The path of what a folder holds, from where the folder itself was asked for. */
+export function pathInside(folder: string, name: string): string {
+  return `${trimTrailingSlashes(toSlash(folder))}/${name}`;
+}
+
 /** `target` below `base`, or `target` unchanged when it lies elsewhere. */
 export function relativePath(base: string, target: string): string {
   const parent = `${trimTrailingSlashes(toSlash(base))}/`;

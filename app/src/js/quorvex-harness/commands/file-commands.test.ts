@@ -111,6 +111,7 @@ test.each([
   ['rm --force --preserve-root a.txt folder', ['b.txt', 'folder/', 'folder/x']],
   ['rm --recursive folder', ['a.txt', 'b.txt']],
   ['rm -vR folder', ['a.txt', 'b.txt']],
+  ["find . -type f ! -path './folder/*' | xargs rm", ['folder/', 'folder/x']],
   ['rm -f -- -r folder', ['a.txt', 'b.txt', 'folder/', 'folder/x']],
 ])('%s leaves %j', async (line, left) => {
   const { run, files } = createTestShell({ 'a.txt': '', 'b.txt': '', 'folder/x': '' });

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../core/errors.ts';
 import type { CommandHandler, CommandTable, Shell } from '../command.ts';
 import { readAll } from '../input.ts';
-import { basename, parentOf, placeOf, toSlash, trimTrailingSlashes } from '../paths.ts';
+import { basename, parentOf, pathInside, placeOf, toSlash } from '../paths.ts';
 import { result, ShellError } from '../results.ts';
 import { joinLines } from '../text.ts';
 import { runLs } from './ls.ts';
@@ -133,7 +133,7 @@ async function transfer(name: 'cp' | 'mv', shell: Shell, args: readonly string[]
   const written = new Map<string, string>();
   let stderr = '';
   for (const source of sources) {
-    const target = intoFolder ? `${trimTrailingSlashes(destination)}/${basename(source)}` : destination;
+    const target = intoFolder ? pathInside(destination, basename(source)) : destination;
     if (toSlash(target).endsWith('/') && !(await shell.stat(source)).isDirectory) {
       stderr += `${name}: cannot create '${target}': Not a directory\n`;
       continue;

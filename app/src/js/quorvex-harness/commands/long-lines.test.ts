@@ -33,6 +33,9 @@ test.each([
 test('a script that blows up its text leaves the file alone', async () => {
   const { run, files } = createTestShell(FILES);
   const result = await run(`sed -i 's/a/${'x'.repeat(10_000)}/g' long.txt`);
-  expect(result).toMatchObject({ stderr: 'sed: text too large\n', exitCode: 1 });
+  expect(result).toMatchObject({
+    stderr: 'sed: text too large; the run ended there, before any change\n',
+    exitCode: 1,
+  });
   expect(files.snapshot()).toEqual(FILES);
 });

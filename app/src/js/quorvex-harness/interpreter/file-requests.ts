@@ -1,5 +1,6 @@
 import type { HarnessFsOperation, HarnessFsOperations } from '../../protocol/frames.ts';
 import type { DirectoryEntry, FileClient, FileStat } from '../command.ts';
+import { pathInside } from '../paths.ts';
 import { ShellError } from '../results.ts';
 
 /** A file operation with what it needs beside its path. */
@@ -28,11 +29,11 @@ export abstract class FileRequests implements FileClient {
   async listDir(path: string): Promise<DirectoryEntry[]> {
     const entries = fieldOf(await this.requestFile(named(path), { operation: 'list_dir' }), 'entries');
     if (!Array.isArray(entries)) return [];
-    return entries.map((entry: unknown) => ({
-      name: String(fieldOf(entry, 'name') ?? ''),
-      path: String(fieldOf(entry, 'path') ?? ''),
-      isDirectory: fieldOf(entry, 'is_dir') === true,
-    }));
+    return entries.map((entry: unknown) => {
+      const name = String(fieldOf(entry, 'name') ?? '');
+      // The helper may list whole paths, or backslashes, for which `! -path './Packages/*'` would not hold.
+      return { name, path: pathInside(path, name), isDirectory: fieldOf(entry, 'is_dir') === true };
+    });
   }
 
   async stat(path: string): Promise<FileStat> {

@@ -4,7 +4,7 @@ import { dispatchCommand, isSupportedCommand } from '../commands/index.ts';
 import { noInput } from '../input.ts';
 import { MAX_CAPTURED_BYTES } from '../limits.ts';
 import { capResult, type OutputStreams } from '../output.ts';
-import { basename, parentOf, placeOf, relativePath, trimTrailingSlashes } from '../paths.ts';
+import { basename, parentOf, pathInside, placeOf, relativePath } from '../paths.ts';
 import { NO_ANSWER } from '../request.ts';
 import { failedRun, PathError, refuse, refuseExcess, ShellError } from '../results.ts';
 import type { HarnessParser } from '../syntax/parser.ts';
@@ -251,7 +251,7 @@ export class ShellRunner extends FileRequests {
     const entries = await super.listDir(path);
     for (const file of this.openFiles) {
       const name = basename(file.path);
-      const inside = `${trimTrailingSlashes(path)}/${name}`;
+      const inside = pathInside(path, name);
       const isHere = placeOf(this.workdir, inside) === placeOf(file.workdir, file.path);
       if (!isHere || entries.some((entry) => entry.name === name)) continue;
       entries.push({ name, path: inside, isDirectory: false });

@@ -1,6 +1,6 @@
 import type { HarnessDirEntry, HarnessFsResponseFrame } from '../../protocol/frames.ts';
 import type { FileRequest } from '../interpreter/file-requests.ts';
-import { parentOf, trimTrailingSlashes } from '../paths.ts';
+import { parentOf } from '../paths.ts';
 
 /** A file system in memory that answers as the helper does; for tests and benchmarks. */
 export class MemoryFiles {
@@ -73,7 +73,7 @@ export class MemoryFiles {
         return { content };
       case 'list_dir':
         if (content !== null) throw new Error(`${path}: Not a directory`);
-        return { entries: this.entriesOf(absolute, path) };
+        return { entries: this.entriesOf(absolute) };
       case 'delete_path':
         if (content === null && !request.recursive) throw new Error(`${path}: Is a directory`);
         for (const inside of this.below(absolute)) this.nodes.delete(inside);
@@ -93,18 +93,16 @@ export class MemoryFiles {
     if (this.nodes.get(parentOf(absolute)) !== null) throw new Error(`${path}: No such file or directory`);
   }
 
-  private entriesOf(absolute: string, path: string): HarnessDirEntry[] {
+  private entriesOf(absolute: string): HarnessDirEntry[] {
     return this.below(absolute)
       .filter((inside) => parentOf(inside) === absolute)
       .sort()
-      .map((inside) => {
-        const name = inside.slice(inside.lastIndexOf('/') + 1);
-        return {
-          name,
-          path: `${trimTrailingSlashes(path)}/${name}`,
-          is_dir: this.nodes.get(inside) === null,
-        };
-      });
+      .map((inside) => ({
+        name: inside.slice(inside.lastIndexOf('/') + 1),
+        // Whole and with backslashes, as a helper may do on Windows.
+        path: `C:${inside.replaceAll('/', '\\')}`,
+        is_dir: this.nodes.get(inside) === null,
+      }));
   }
 
   private move(from: string, to: string): void {
