@@ -99,7 +99,7 @@ tr -d \\r < dos > o; printf %s\\n a b > p; cut -d\, -f2 csv > q; touch src/\[id\
 grep -q $'\r' dos && rm f; grep -l $'\r' dos && rm csv; grep -q 'x$' dos && rm open
 grep -h -A1 -e one -e id f csv > o; cd src; grep -rl Get > ../p
 printf 'x\0' > build/bin; grep -rlI x build | xargs rm
-printf 'b\nZ\n' | LC_ALL=C sort > o; mv -n -f f csv
+printf 'b\nZ\n' | LC_ALL=C sort > o; printf 'x\nx\x01\nx\n' | sort | uniq -c > p; mv -n -f f csv
 mkdir logs; rm f > logs/o; { cd src; rm main.lua; } > p; { grep -q zzz ../csv || echo zzz; } >> ../csv
 ls -lt | head -n 3 && echo "$(ls -t)" && diff f csv | head && rm f
 find src -name none | xargs grep -q x && rm f; find src -name none | xargs -r grep -q x && rm csv; find src -name none | xargs rm -f && rm dos
@@ -298,7 +298,7 @@ date; rg -t lua x src; touch later; echo "exit: $?"
 stat f || true; hash rojo 2> /dev/null || echo none; touch later
 if stat f > /dev/null; then echo yes; else echo no; fi; touch later
 grep -oP 'e\Kt' f | wc -l; timeout 5 grep one f | head; touch later
-set -e; rg --sort path -M 200 x src; touch later
+set -e; rg -M 200 x src; touch later
 `),
 )('what was left out of something only shown stops no later write: %s', async (line) => {
   const { files, exitCode } = await runInHarness(FILES, line);

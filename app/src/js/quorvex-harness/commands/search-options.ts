@@ -160,7 +160,7 @@ function syntaxOf(command: SearchCommand, outputIsUsed: boolean): OptionSyntax {
   const carriedOut = `e g m A B C ${isGrep ? 'include exclude exclude-dir' : 'color'}`;
   const idle = isGrep ? 's color colour line-buffered' : 'S L files no-heading';
   // Options that change how rg words an answer, or have it look where a reader's answer looks anyway.
-  const formal = isGrep || outputIsUsed ? '' : 'sort M j heading p u no-ignore-vcs no-config';
+  const formal = isGrep || outputIsUsed ? '' : 'M j heading p u no-ignore-vcs no-config';
   // What isn't carried out still takes its value, which would pass for the pattern or a path.
   const leftOut = isGrep
     ? 'f d D exclude-from'

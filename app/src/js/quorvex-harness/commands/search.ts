@@ -184,9 +184,11 @@ async function walkFiles(
     await shell.yieldToUI();
     const names = listing.map(({ name }) => name);
     const scope = inherited && (await withOwnRules(ignoreFiles, inherited, names));
-    const entries = listing.filter(
-      (entry) => isWanted(entry) && (!scope || !isIgnored(scope, entry) || isAskedFor(entry.path)),
-    );
+    const known = listing.filter((entry) => !scope || !isIgnored(scope, entry) || isAskedFor(entry.path));
+    // `rg -l x | wc -l` would pass for the whole count.
+    if (shell.trust.outputIsUsed && known.some(({ name }) => name === 'node_modules'))
+      shell.trust.leaveOut('searching node_modules', false);
+    const entries = known.filter(isWanted);
     const list = async ({ path, isDirectory }: DirectoryEntry) => (isDirectory ? shell.listDir(path) : []);
     for (const [entry, inside] of readAhead(entries, list)) {
       if (entry.isDirectory)

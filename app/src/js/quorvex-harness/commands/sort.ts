@@ -59,8 +59,11 @@ function exchangeEnds(text: string): string {
 /** `LC_ALL=C sort` asks for the order of the character codes. */
 function collationOf({ env }: Shell): (one: string, other: string) => number {
   const locale = env.get('LC_ALL') || env.get('LC_COLLATE') || env.get('LANG') || '';
-  if (!/^(?:C|POSIX)(?:\.|$)/.test(locale)) return new Intl.Collator().compare;
-  return (one, other) => Number(one > other) - Number(one < other);
+  const byCharacter = (one: string, other: string) => Number(one > other) - Number(one < other);
+  if (/^(?:C|POSIX)(?:\.|$)/.test(locale)) return byCharacter;
+  const { compare } = new Intl.Collator();
+  // It ignores some marks, and `uniq` needs equal lines side by side.
+  return (one, other) => compare(one, other) || byCharacter(one, other);
 }
 
 /** Lines that are sorted, merged or joined between two turns of the page. */

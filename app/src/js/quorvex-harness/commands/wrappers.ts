@@ -101,9 +101,9 @@ const runXargs: CommandHandler = async (shell, args, input) => {
   const [name = 'echo', ...initial] = options.operands;
   const output = new OutputCollector(shell.maxOutputBytes);
   const batches = batchesOf(readAll(input), options);
-  // Nothing runs without items, but a search of no files must not pass for a match.
-  if (batches.length === 0 && (name === 'grep' || name === 'rg') && !options.has('r', 'I'))
-    return result('', '', 1);
+  // Nothing runs without items, but a search of no files must not pass for a match, nor an edit of none for done.
+  if (batches.length === 0 && /^(?:grep|rg|sed)$/.test(name) && !options.has('r', 'I'))
+    return result('', `xargs: no input, so ${name} did not run\n`, 1);
   let exitCode = 0;
   for (const items of batches) {
     if (name === 'xargs' || !shell.isSupportedCommand(name))

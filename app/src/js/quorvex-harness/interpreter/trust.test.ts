@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { NO_ANSWER } from '../request.ts';
 import { createTestShell } from '../testing/test-kit.ts';
 
-const FILES = { f: 'b:2\na:10\n', 'src/a.lua': 'x\n', 'src/b.lua': 'x\n' };
+const FILES = { f: 'b:2\na:10\n', 'src/a.lua': 'x\n', 'src/b.lua': 'x\n', 'node_modules/': '' };
 
 const ENDED = 'the run ended there, before any change';
 
@@ -25,6 +25,9 @@ test.each([
   ['wc -l src/* | tail -n 1; touch later', 'the total of wc: not supported, left out', 0, true],
   ['for i in 1 2 3; do sort -f f; done; touch later', 'sort -f: not supported, left out', 0, true],
   ['date 2> /dev/null; echo "$(date)" | head; touch later', 'date: command not supported', 0, true],
+  ['rg --sort modified x; touch later', 'rg --sort: not supported, left out', 0, true],
+  ['rg -l none src | xargs sed -i s/x/y/; touch later', 'xargs: no input, so sed did not run', 0, true],
+  ['rg -l x | wc -l; touch later', 'searching node_modules: not supported, left out', 0, true],
   // What a reader sees for himself is not said.
   ['ls -la; wc -l src/*; rg --heading x src; touch later', '', 0, true],
   // A script that has got such an answer changes nothing any more.
