@@ -56,6 +56,10 @@ describe('control flow', () => {
     ['echo a; eval "break"; echo never', 'a\n'],
     ['exit 3 | cat; echo on; echo | exit 4; echo $?', 'on\n4\n'],
     ['f() { echo $X; X=2; }; X=1 f; echo "[$X]"', '1\n[]\n'],
+    [
+      'g() { local v=2 w; w=3; echo "$v"; }; f() { local v=1; g; echo "$v"; }; v=0; f; echo "$v[$w]"',
+      '2\n1\n0[]\n',
+    ],
     ['frob |& cat; frob | cat', 'frob: command not supported\n', 'frob: command not supported\n'],
     ['time ls; echo on', 'on\n', 'unsupported shell node: TimeClause\n'],
     // A loop that counts by a form that we lack would never end.

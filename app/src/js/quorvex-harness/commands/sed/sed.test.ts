@@ -17,6 +17,7 @@ describe('answers', () => {
     ["sed '/b/,$d;s/a/x/p' letters.txt", 'x\nx\n'],
     ["sed 's/fig/kiwi/2' fruit.txt", 'pear fig\nfig kiwi\napple\n'],
     ["sed 's/fig/kiwi/2g' fruit.txt", 'pear fig\nfig kiwi\napple\n'],
+    ["sed -n 's/fig/x/gp;s/pear/y/p' fruit.txt", 'pear x\ny x\nx x\n'],
     ["sed 's//>/' fruit.txt", '', 'sed: unsupported use of an empty pattern\n', 1],
     ["sed -n 's/FIG/&&/Ip' fruit.txt", 'pear figfig\nfigfig fig\n'],
     ["printf 'abc' | sed 's/x*/-/g'", '-a-b-c-\n'],
