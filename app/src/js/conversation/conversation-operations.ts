@@ -32,7 +32,7 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
   submitAutoPromptToChat(content, chat, options = {}) {
     const { messageSender } = this;
     if (this.isChatProcessing(chat.id) || this.messageEditor.isWritingScripts(chat.id)) {
-      messageSender.queueMessageForChat(chat.id, { content, images: [], isAutomatic: true, ...options });
+      messageSender.queueMessageForChat(chat.id, { content, images: [], ...options });
     } else messageSender.sendContentToChat(content, chat, false, [], options);
   },
 

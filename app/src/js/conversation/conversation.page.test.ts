@@ -387,37 +387,24 @@ test('sends leave in the order in which they were made, and for the chat in whic
   expect(hub.frames).toHaveLength(3);
 });
 
-test('what is typed while a turn waits for the first connection waits behind it', async () => {
-  let open = () => {};
+test('what is typed before the first connection leaves with it, as that helper takes it and on the model it was sent with', () => {
   Reflect.set(hub.wsManager, 'state', 'connecting');
-  Reflect.set(hub.wsManager, 'starting', new Promise<void>((resolve) => (open = resolve)));
+  Reflect.set(hub.wsManager, 'starting', new Promise(() => {}));
+  hub.selectModel('codex', 'gpt-6-astra');
   type('one');
   type('two');
-  expect([texts(a), queued()]).toEqual([['one'], ['two']]);
-  Reflect.set(hub.wsManager, 'state', 'open');
-  Reflect.set(hub.wsManager, 'starting', null);
-  open();
-  await vi.waitFor(() => expect(sent()).toEqual(['one']));
-  finish(a);
-  expect(sent()).toEqual(['one', 'two']);
-});
-
-test('a prompt that waits for the first connection goes out as that helper takes it, on the model it was sent with', async () => {
-  let open = () => {};
-  Reflect.set(hub.wsManager, 'starting', new Promise<void>((resolve) => (open = resolve)));
-  hub.selectModel('codex', 'gpt-6-astra');
-  hub.messageSender.sendContentToChat('one', a);
-  show(b);
+  expect([texts(a), queued(), hub.isChatProcessing('a')]).toEqual([[], ['one', 'two'], false]);
   hub.selectModel('codex', 'gpt-5.6-terra');
   hub.skillsManager.helperHasSkills = () => true;
   hub.skillsManager.promptFieldsForProject = () => ({ skills: [], skills_fingerprint: 'known' });
+  Reflect.set(hub.wsManager, 'state', 'open');
   Reflect.set(hub.wsManager, 'starting', null);
-  open();
-  await vi.waitFor(() =>
-    expect(hub.frames).toMatchObject([
-      { prompt: 'one', model: 'gpt-6-astra', skills_fingerprint: 'known', message_index: 1 },
-    ]),
-  );
+  hub.messageSender.releaseOverdueQueues();
+  expect(hub.frames).toMatchObject([
+    { prompt: 'one', model: 'gpt-6-astra', skills_fingerprint: 'known', message_index: 1 },
+  ]);
+  finish(a);
+  expect(sent()).toEqual(['one', 'two']);
 });
 
 test('managed turns wait for one installation of their runtime, and a stopped one is never sent', async () => {
@@ -573,7 +560,6 @@ test.each<[string, () => void]>([
       release();
     },
   ],
-  ['its turn is cut off', () => disconnect() && hub.messageSender.abandonTurn('a', 'disconnected')],
   ['its turn is stopped', () => disconnect() && hub.stopInference()],
 ])('without a connection, a queue goes on with the next one: %s', async (_case, end) => {
   type('one');
@@ -586,6 +572,21 @@ test.each<[string, () => void]>([
   expect(sent()).toEqual(['one', 'two']);
 });
 
+test('after a lost connection nothing leaves beside a turn that may still run', () => {
+  type('one');
+  type('two', 'queue');
+  hub.messageSender.abandonTurn('a', 'disconnected');
+  hub.messageSender.releaseOverdueQueues();
+  show(b);
+  type('three');
+  finish(b);
+  expect([sent(), hub.messageQueues.get('a')?.length]).toEqual([['one', 'three'], 1]);
+  hub.messageSender.confirmTurnEnded('a');
+  type('four');
+  finish(b);
+  expect(sent()).toEqual(['one', 'three', 'four', 'two']);
+});
+
 test('a night changes nothing: the turn can be stopped, and what waits behind it leaves then', () => {
   type('one');
   type('two', 'queue');
@@ -596,28 +597,38 @@ test('a night changes nothing: the turn can be stopped, and what waits behind it
   expect([sent(), queued()]).toEqual([['one', 'stop', 'two'], ['three']]);
 });
 
-test('prompts that nobody pays for are back in the composer, in their order, and stay there', async () => {
+test('nobody else pays for what waits: with another key it is back in the composer, in its order', async () => {
   type('yes');
-  finish(a);
-  vi.advanceTimersByTime(5000);
-  hub.accounts.choicesOf = () => null;
-  type('yes');
-  type('and yes again', 'queue');
+  type('hurry');
+  receive({ type: 'steer_rejected', session_id: 'a', request_id: 'steer-1', queue_for_next_turn: true });
+  const images = [{ mime_type: 'image/png', data: 'queued' }];
+  hub.messageSender.queueMessageForChat('a', { content: 'yes', images });
+  type('/compact', 'queue');
+  hub.composerImageStash.set('a', [{ mime_type: 'image/png', data: 'typed since' }]);
   input.value = 'half a sen';
-  await vi.waitFor(() => expect(input.value).toBe('yes\n\nand yes again\n\nhalf a sen'));
-  expect([queued(), sent()]).toEqual([[], ['yes']]);
+  // Saved by then.
+  await vi.waitFor(() => expect(hub.unsavedPrompts.get('a')).toBeUndefined());
+  hub.apiKey = 'of the next pupil';
+  finish(a);
+  expect(input.value).toBe('hurry\n\nyes\n\nhalf a sen');
+  expect(hub.getComposerImages().map(({ data }) => data)).toEqual(['queued', 'typed since']);
+  expect([texts(a), queued(), sent()]).toEqual([
+    ['yes', expect.stringContaining('API key changed')],
+    [],
+    ['yes', 'hurry'],
+  ]);
 });
 
-test('what waits in the queue is kept with its chat until it is sent, unless the user has not written it', () => {
+test('what waits in the queue is kept with its chat until it is sent', () => {
   const unsent = () => a.unsentPrompts?.map(({ text }) => text);
   type('one');
   type('again', 'queue');
   type('/compact', 'queue');
   type('again', 'queue');
   hub.submitAutoPromptToChat('Implement this approved plan', a);
-  expect(unsent()).toEqual(['again', 'again']);
+  expect(unsent()).toEqual(['again', 'again', 'Implement this approved plan']);
   finish(a);
-  expect([unsent(), texts(a)?.at(-1)]).toEqual([['again'], 'again']);
+  expect([unsent(), texts(a)?.at(-1)]).toEqual([['again', 'Implement this approved plan'], 'again']);
   expect(hub.getRestorablePromptDraft('a')).toBe('');
 });
 

@@ -32,7 +32,7 @@ export interface AccountChoices {
 
 export interface Account {
   readonly key: string;
-  /** Null while nobody has told them: then nothing may be sent under the key, and nothing be adapted to a route. */
+  /** Null while nobody has told them: nothing is adapted to a route then. */
   readonly choices: Readonly<AccountChoices> | null;
 }
 
@@ -52,6 +52,12 @@ export function accountOfChat(hub: Hub, chatId: string): Account {
   const provider = hub.getChatProvider(hub.store.getChatById(chatId));
   const autoPlaytest = hub.getDefaultAutoPlaytestForMode(choices.useQuorvexCredits, provider);
   return { key, choices: { ...choices, autoPlaytest } };
+}
+
+/** Runs on the user's own subscription while nobody has told the account's choices. */
+export function payerOfChat(hub: Hub, chatId: string): KnownAccount {
+  const { key, choices } = accountOfChat(hub, chatId);
+  return { key, choices: choices ?? hub.accounts.assumedFor(key) };
 }
 
 /** The composer's: that of the open chat, and without one the active project's. */
@@ -110,7 +116,6 @@ export class KnownAccounts {
   private isShownKnown = true;
   /** For the account on screen the composer's fields count. */
   private readonly records = new Map<string, AccountChoices>();
-  private readonly listeners = new Set<() => void>();
 
   constructor(private readonly composer: ComposerChoices) {}
 
@@ -159,7 +164,6 @@ export class KnownAccounts {
     this.shownId = idOf(key);
     const known = this.records.get(this.shownId);
     this.isShownKnown = known !== undefined;
-    // The route that costs nothing stands in for one that nobody knows.
     const choices = known ?? this.unchosen(false);
     this.fillComposer(choices);
     if (choices.hasChosenAutoPlaytest) {
@@ -199,20 +203,11 @@ export class KnownAccounts {
       if (patch.autoPlaytest !== undefined) set(KEYS.autoPlaytest, patch.autoPlaytest);
       if (patch.hasChosenAutoPlaytest) set(KEYS.autoPlaytestUserSet, true);
     }
-    if (!before) for (const listener of this.listeners) listener();
   }
 
-  /** Resolves once the account's choices are known. */
-  whenKnown(key: string): Promise<void> {
-    if (this.choicesOf(key)) return Promise.resolve();
-    return new Promise((resolve) => {
-      const listener = () => {
-        if (!this.choicesOf(key)) return;
-        this.listeners.delete(listener);
-        resolve();
-      };
-      this.listeners.add(listener);
-    });
+  /** The route that costs nothing stands in for one that nobody knows. */
+  assumedFor(key: string): AccountChoices {
+    return this.unchosen(false, this.isOnScreen(key));
   }
 
   /** The user may have set Auto Playtest before the route was known. */

@@ -81,11 +81,9 @@ export interface Chat extends ProviderSession {
   editBackup?: EditBackup;
   /** What the user has made of a message that is edited without a rewind: nothing follows it. */
   editDraft?: EditDraft;
-  /** What the user has written and waits in the chat's queue. After the application has ended it goes to the composer. */
+  /** The texts that wait in the chat's queue. After the application has ended they go to the composer. */
   unsentPrompts?: PromptText[];
-  /** The newest prompt of the timeline, as long as its turn waits for connection, account or runtime. */
-  waitingPromptId?: string;
-  /** From the request's leaving until its turn ends. In a stored chat: the application ended before the turn did. */
+  /** While a turn runs. In a stored chat: the application ended before the turn did. */
   hasOpenTurn?: boolean;
   /** What the user has picked for the next turn, while another chat is open. */
   pickedModel?: { provider: ProviderId; model: string };
@@ -532,21 +530,4 @@ export interface ModelSelection {
 export interface Credits {
   actionsRemaining: number | null;
   actionsLimit: number | null;
-}
-
-/** A prompt that waits for its chat's running turn to end. */
-export interface QueuedPrompt {
-  content: string;
-  displayContent?: string;
-  transportContent?: string;
-  images: ImageAttachment[];
-  executionProvider?: ProviderId;
-  executionModel?: string;
-  userBubbleVariant?: string;
-  /** Id of the prompt's item, whether it stands in the timeline already or is yet to be added. */
-  promptId: string;
-  /** Written by the application, not by the user. */
-  isAutomatic?: boolean;
-  queuedAt: number;
-  [field: string]: unknown;
 }

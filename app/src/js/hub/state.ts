@@ -1,9 +1,10 @@
 import { KnownAccounts } from '../core/accounts.ts';
 import { ChatMap } from '../core/chat-map.ts';
 import type { ComposerImageStash, CreditsDefaultMigration } from '../core/contracts/composer.ts';
+import type { QueuedPrompt } from '../core/contracts/conversation.ts';
 import type { AccountBalance } from '../core/contracts/settings.ts';
 import type { HubFields, PageConfig } from '../core/contracts/state.ts';
-import type { PromptText, QueuedPrompt, RoutePriority } from '../core/records.ts';
+import type { PromptText, RoutePriority } from '../core/records.ts';
 import { addressesOfSite, services } from '../core/service-settings.ts';
 import { HubStoreState } from './store-state.ts';
 
@@ -19,7 +20,6 @@ export abstract class HubState extends HubStoreState implements HubFields {
   declare getDefaultAutoPlaytestForMode: (useQuorvexCredits?: boolean, provider?: string) => boolean;
 
   readonly accounts = new KnownAccounts(this);
-  ws: WebSocket | null = null;
   wsUrl: string | null = null;
   projectDir: string | null = null;
   apiKey = '';

@@ -168,14 +168,20 @@ test('a Retry that fails asks for a restart, until a connection opens', async ()
   expect(emit).toHaveBeenLastCalledWith(expect.objectContaining({ reason: 'modal_shown_after_retry' }));
 });
 
-test('a helper that is new hears of no key where there is none; one that had a key learns that it is gone', async () => {
+test('a helper hears of a missing key only if there was one before', async () => {
   accountKey = '';
+  const reconnect = async () => {
+    steps = [];
+    await failTimes(1);
+    FakeSocket.last.open();
+    return steps.includes('set_api_key');
+  };
   FakeSocket.last.open();
-  expect(steps).not.toContain('set_api_key');
-  await failTimes(1);
-  steps = [];
-  FakeSocket.last.open();
-  expect(steps).toContain('set_api_key');
+  expect(await reconnect()).toBe(false);
+  accountKey = 'qvx_key';
+  link.announceKey();
+  accountKey = '';
+  expect(await reconnect()).toBe(true);
 });
 
 test('a new connection ends the turns of the last one, then tells the helper what it must know', async () => {
@@ -209,14 +215,18 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     null,
   ]);
   store.clearAllProcessing();
+});
 
-  // The helper may be another one after each drop. However long it takes, what is sent meanwhile waits.
-  await failTimes(5);
-  const { starting } = link;
-  expect(starting).not.toBeNull();
+test('prompts wait for the first connection until its error dialog, and for each briefing', async () => {
+  await failTimes(2);
+  expect(link.starting).not.toBeNull();
+  await failTimes(1);
+  expect(link.starting).toBeNull();
   FakeSocket.last.open();
-  expect(link.starting).toBe(starting);
+  expect(link.starting).not.toBeNull();
   finishBriefing();
   await vi.advanceTimersByTimeAsync(0);
   expect(link.starting).toBeNull();
+  await failTimes(1);
+  expect([link.starting, link.takesPrompts]).toEqual([null, false]);
 });

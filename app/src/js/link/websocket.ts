@@ -41,7 +41,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   /** Failed attempts and dropped connections of this page load. */
   totalFailedAttempts = 0;
 
-  private hasBeenOpen = false;
+  private hasAnnouncedKey = false;
   /** The socket whose helper has heard all that a turn needs. */
   private briefed: WebSocket | null = null;
   private reconnectTimer: ReturnType<typeof setTimeout> | null = null;
@@ -56,7 +56,8 @@ export class WebSocketManager implements WebSocketManagerApi {
   constructor(private readonly hub: Hub) {}
 
   get starting(): Promise<void> | null {
-    return this.takesPrompts ? null : this.nextReady;
+    const isComing = this.state === 'open' ? !this.takesPrompts : !this.briefed && this.errorModalShows === 0;
+    return isComing ? this.nextReady : null;
   }
 
   private awaitReady(): Promise<void> {
@@ -97,6 +98,13 @@ export class WebSocketManager implements WebSocketManagerApi {
     }
     this.ws.send(typeof frame === 'string' ? frame : JSON.stringify(frame));
     return true;
+  }
+
+  announceKey(): void {
+    const apiKey = this.hub.getEffectiveApiKey();
+    // A helper that has outlived the last connection would keep the key of an account that was left meanwhile.
+    if (apiKey || this.hasAnnouncedKey) this.send({ type: 'set_api_key', api_key: apiKey });
+    this.hasAnnouncedKey ||= apiKey !== '';
   }
 
   showErrorModal(): void {
@@ -146,7 +154,6 @@ export class WebSocketManager implements WebSocketManagerApi {
 
   private adopt(socket: WebSocket): void {
     this.ws = socket;
-    this.hub.ws = socket;
     const openTimer = setTimeout(() => socket.close(), this.openTimeoutMs);
     socket.onopen = () => {
       clearTimeout(openTimer);
@@ -195,10 +202,7 @@ export class WebSocketManager implements WebSocketManagerApi {
     this.hideErrorModal();
     const stoppedChats = this.clearStaleStateOnReconnect();
 
-    const apiKey = hub.getEffectiveApiKey();
-    // A helper that has outlived the last connection would keep the key of an account that was left meanwhile.
-    if (apiKey || this.hasBeenOpen) this.send({ type: 'set_api_key', api_key: apiKey });
-    this.hasBeenOpen = true;
+    this.announceKey();
     hub._lastDiscordPresenceKey = '';
     hub.sendDiscordPresence();
     hub.sendAddQuorvexMCPServerPreference();

@@ -182,7 +182,7 @@ test('a recent switch of the route holds for its own account, and is there again
   sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
   request.mockImplementation(async () => answer({ settingsValues: { use_quorvex_credits: false } }));
   show('another');
-  await hub.accounts.whenKnown('another');
+  await vi.waitFor(() => expect(hub.accounts.choicesOf('another')).not.toBeNull());
   expect(hub.useQuorvexCredits).toBe(false);
   show('test-key');
   await sync.load();
@@ -289,20 +289,18 @@ test.each([
   expect(document.querySelector('#actions-counter.hidden')).not.toBeNull();
 });
 
-test('choices are asked for while a user waits, and choosing a route settles it', async () => {
+test('an account that was never seen gets 600 ms for its choices', async () => {
   vi.useFakeTimers();
-  request.mockImplementation(async () => answer({}, 502));
-  const { signal } = new AbortController();
-  const asked = sync.learnChoices('never seen', signal);
-  await vi.advanceTimersByTimeAsync(8000);
-  expect(await asked).toBe(false);
-  expect(request.mock.calls.length).toBeGreaterThan(2);
-
-  const askedAgain = sync.learnChoices('never seen', signal);
-  await vi.advanceTimersByTimeAsync(100);
-  hub.accounts.change('never seen', { useQuorvexCredits: true });
+  request.mockImplementation(async () => answer({ settingsValues: { use_quorvex_credits: true } }));
+  await sync.learnChoices('never seen');
+  expect(hub.accounts.choicesOf('never seen')).toMatchObject({ useQuorvexCredits: true });
+  request.mockImplementation(() => new Promise(() => {}));
+  const settled = vi.fn();
+  void sync.learnChoices('silent').then(settled);
+  await vi.advanceTimersByTimeAsync(599);
+  expect(settled).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
-  expect(await askedAgain).toBe(true);
+  expect(settled).toHaveBeenCalled();
 });
 
 test('a switch of the route that the end of the page has cut off goes out again, and an older answer can’t undo it', async () => {

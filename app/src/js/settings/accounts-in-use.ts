@@ -2,13 +2,12 @@ import { accountOnScreen } from '../core/accounts.ts';
 import { atMost } from '../core/at-most.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
-import { isKeyRefused, validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
+import { validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
 import type { AccountBalanceCounter } from './account-balance.ts';
 import { AccountSync, type LoadOptions } from './account-sync.ts';
 
-/** A turn waits this long for the choices of an account that was never seen. */
-const CHOICES_WAIT_MS = 8000;
-const ASK_AGAIN_MS = 1000;
+/** A prompt waits this long for the choices of an account that was never seen. */
+const CHOICES_WAIT_MS = 600;
 
 /** The accounts of this session, each with its own connection to the edge, and the one that is on screen. */
 export class AccountsInUse {
@@ -62,17 +61,8 @@ export class AccountsInUse {
     if (key) this.of(key).saveRoute(managed);
   }
 
-  /** Asks until the account's choices are known, for as long as a user waits. False when they aren't by then. */
-  async learnChoices(key: string, signal: AbortSignal): Promise<boolean> {
-    const deadline = Date.now() + CHOICES_WAIT_MS;
-    const known = this.hub.accounts.whenKnown(key);
-    const isOpen = () => !this.hub.accounts.choicesOf(key) && !signal.aborted && !isKeyRefused(key);
-    while (isOpen() && Date.now() < deadline) {
-      const timeoutMs = deadline - Date.now();
-      await Promise.race([known, this.of(key).load({ timeoutMs })]);
-      if (isOpen()) await atMost(known, Math.min(ASK_AGAIN_MS, Math.max(0, deadline - Date.now())));
-    }
-    return this.hub.accounts.choicesOf(key) !== null;
+  async learnChoices(key: string): Promise<void> {
+    await atMost(this.of(key).load({ refreshManagedCredits: false }), CHOICES_WAIT_MS);
   }
 
   private of(key: string): AccountSync {

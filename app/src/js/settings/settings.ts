@@ -287,7 +287,7 @@ export class Settings implements SettingsApi {
 
   /** The helper's connection to the edge belongs to the active project's account, and so do the other apps that use it. */
   syncActiveApiKeyToServerBridge(): void {
-    this.hub.wsManager.send({ type: 'set_api_key', api_key: this.hub.getEffectiveApiKey() });
+    this.hub.wsManager.announceKey();
     this.hub.sendAddQuorvexMCPServerPreference();
   }
 
@@ -295,8 +295,8 @@ export class Settings implements SettingsApi {
     this.accounts.show(key);
   }
 
-  learnChoices(key: string, signal: AbortSignal): Promise<boolean> {
-    return this.accounts.learnChoices(key, signal);
+  learnChoices(key: string): Promise<void> {
+    return this.accounts.learnChoices(key);
   }
 
   loadFromEdge(options?: LoadOptions): Promise<void> {

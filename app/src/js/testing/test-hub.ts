@@ -171,7 +171,7 @@ function createAnswers(hub: TestHub): Answers {
     settings: {
       applyAccountBalancePayload: unanswered,
       refreshActions: async () => null,
-      learnChoices: async () => false,
+      learnChoices: async () => {},
     },
     setupFlow: {
       installCodexCliViaShellOrHelper: unanswered,
@@ -229,7 +229,6 @@ function createAnswers(hub: TestHub): Answers {
       settleInFlightOp: unanswered,
       findLateTurnEnd: unanswered,
       holdQueue: unanswered,
-      takeWrittenPrompts: unanswered,
       rewindNextTurn: unanswered,
       queueMessageForChat: unanswered,
       hasUnconfirmedTurnEnd: () => false,

@@ -354,9 +354,7 @@ test('a chat that is rewound to its first message isn’t taken for an unused on
 
 test('a new chat stays while a prompt waits behind its compaction', async () => {
   const chat = hub.chatManager.create();
-  hub.messageQueues.set(chat?.id ?? '', [
-    { content: 'Build a wall', images: [], promptId: 'p', queuedAt: 1 },
-  ]);
+  hub.messageQueues.set(chat?.id ?? '', [{ content: 'Build a wall', images: [], promptId: 'p', apiKey: '' }]);
   await hub.chatManager.setActive('a');
   expect(hub.projects[0]?.chats).toContain(chat);
 });

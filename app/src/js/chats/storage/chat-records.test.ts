@@ -44,13 +44,6 @@ test('a turn that ran when the application ended is told as interrupted, once', 
   expect(normalizeChatForRuntime('a', { ...chat }, selection)).toEqual({ chat, changed: false });
 });
 
-test('a prompt with pictures that never left stays, and says that nobody answers it', () => {
-  const prompt = { ...base, type: 'user', content: 'Hello', images: [picture] };
-  const stored = { timeline: [prompt], waitingPromptId: 'i' };
-  const { chat } = normalizeChatForRuntime('a', stored, selection);
-  expect(chat.timeline).toMatchObject([prompt, { type: 'error' }]);
-});
-
 test('a steer that still waited in the queue stands in the composer alone, one with pictures in the timeline', () => {
   const steer = (id: string, fields = {}) => ({ ...base, id, type: 'user', content: 'in red', ...fields });
   const timeline = [steer('heard'), steer('waits'), steer('shows', { images: [picture] })];

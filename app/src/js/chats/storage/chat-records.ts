@@ -83,25 +83,6 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
   };
 }
 
-/** The application ended before this prompt could leave, so it waits for the user with those of the queue. */
-function takeBackWaitingPrompt(chat: Chat): void {
-  const { waitingPromptId, timeline, unsentPrompts = [], editBackup, editDraft } = chat;
-  delete chat.waitingPromptId;
-  const start = timeline?.findIndex(({ id }) => id === waitingPromptId) ?? -1;
-  const prompt = timeline?.[start];
-  // An open edit has the text itself.
-  if (!timeline || prompt?.type !== 'user' || editBackup || editDraft) return;
-  if (prompt.images?.length) {
-    // Pictures are kept in the timeline only.
-    endCutOffTurn(timeline);
-    return;
-  }
-  chat.timeline = timeline.filter(
-    (item, index) => index < start || (item !== prompt && item.type !== 'status'),
-  );
-  chat.unsentPrompts = [{ id: prompt.id, text: prompt.content }, ...unsentPrompts];
-}
-
 /** A steer that nobody has heard goes to the composer with the rest of the queue. Pictures are kept in the timeline only. */
 function takeBackQueuedSteers(chat: Chat): void {
   const { timeline, unsentPrompts = [] } = chat;
@@ -137,14 +118,13 @@ export function normalizeChatForRuntime(
     ...('editDraft' in stored && { editDraft: readEditDraft(stored.editDraft) }),
   };
   takeBackQueuedSteers(chat);
-  const { waitingPromptId, hasOpenTurn } = chat;
-  if (waitingPromptId) takeBackWaitingPrompt(chat);
+  const { hasOpenTurn } = chat;
   if (hasOpenTurn) {
     delete chat.hasOpenTurn;
     endCutOffTurn(chat.timeline ?? []);
   }
   migrateLegacyContextWindowActivities(chat, { fallbackProvider: chat.provider, fallbackModel: chat.model });
-  return { chat, changed: shrinkChat(chat) || Boolean(waitingPromptId || hasOpenTurn) };
+  return { chat, changed: shrinkChat(chat) || Boolean(hasOpenTurn) };
 }
 
 function readEditDraft(stored: unknown): EditDraft | undefined {

@@ -92,26 +92,6 @@ export function discardBackup(chat: Chat, backup: EditBackup): void {
   chat.editBackup = undefined;
 }
 
-const CHANGED_BY_SENDING = [
-  'diffs',
-  'activities',
-  'contextUsage',
-  'editBackup',
-  'editDraft',
-  'claudeSessionId',
-  'turnCheckpoints',
-  'codexThreadId',
-  'codexThreadCredits',
-  'hasHistory',
-  'codexCompactedTimelineIndex',
-] as const satisfies (keyof Chat)[];
-
-/** Gives the way back from `discardBackup` and the start of a turn. The timeline is left to the caller. */
-export function rememberChat(chat: Chat): () => void {
-  const before = Object.fromEntries(CHANGED_BY_SENDING.map((name) => [name, chat[name]]));
-  return () => void Object.assign(chat, before);
-}
-
 /** Scripts with more edits in the cut part than there are texts to go back to: the store keeps only the newest. */
 export function findForgottenScripts({ deletedTimeline, deletedDiffs }: EditBackup): string[] {
   const shown = deletedTimeline.flatMap((item) => (item.type === 'diff' && item.path ? [item.path] : []));

@@ -228,24 +228,10 @@ test('words that were typed into an edit wait in the composer after another prom
 
 const connect = (isOpen: boolean) => Reflect.set(hub.wsManager, 'state', isOpen ? 'open' : 'backoff');
 
-/** The turn waits for its runtime, and the connection is lost meanwhile. */
-function loseConnectionAfter(send: () => void): void {
-  vi.stubGlobal('shellBridge', {
-    getCodexCliStatus: async () => ({ installed: true }),
-    installCodexCli() {},
-    onCodexInstallProgress() {},
-  });
-  hub.updateModelSelection({ useQuorvexCredits: true });
-  connect(true);
-  send();
-  connect(false);
-}
-
 const UNSENT = /^Not connected to server\n\n/;
 
 test.each([
   ['Save', () => save('new'), []],
-  ['Save, before the connection is lost,', () => loseConnectionAfter(() => save('new')), []],
   ['another prompt', () => type('new'), ['new']],
 ])('%s leaves the edit open when nothing can be sent', async (_how, send, added) => {
   turn(a, 'one', { 'game.A': 'a1' });
@@ -265,7 +251,6 @@ test.each([
   const since = a.timeline?.splice(before.timeline.length);
   expect(since).toMatchObject(added.flatMap((content) => [{ content }, { type: 'error' }]));
   expect([stored(a), game['game.A']]).toEqual([before, 'a2']);
-  hub.updateModelSelection({ useQuorvexCredits: false });
   connect(true);
   type('next');
   expect(hub.frames.at(-1)).toMatchObject({ prompt: 'next', claude_session_id: 'session' });
@@ -281,35 +266,6 @@ test.each([
   await hub.messageEditor.requestEdit(0);
   save('new');
   expect(a.title).toBe(name);
-});
-
-test('while a Save waits for its runtime, the chat gets another name, and another chat writes a script', async () => {
-  turn(a, 'one', { 'game.A': 'a1' });
-  await rewind(0, true);
-  loseConnectionAfter(() => {
-    save('new');
-    a.title = 'Named';
-    write(b, 'game.A', 'b1');
-  });
-  await vi.waitFor(() => expect(alerts).toEqual([expect.stringMatching(UNSENT)]));
-  await cancel();
-  expect([a.title, game['game.A'], alerts.at(-1)]).toEqual(['Named', 'b1', expect.stringMatching(/game.A$/)]);
-});
-
-test('what was typed behind a Save that never left follows the edit’s next Save', async () => {
-  turn(a, 'one');
-  turn(a, 'two');
-  await rewind(0, false);
-  loseConnectionAfter(() => {
-    save('new');
-    type('and this');
-  });
-  await vi.waitFor(() => expect([prompts(a), alerts]).toEqual([['one'], [expect.stringMatching(UNSENT)]]));
-  hub.updateModelSelection({ useQuorvexCredits: false });
-  connect(true);
-  save('newer');
-  receive(a, 'done');
-  await vi.waitFor(() => expect(prompts(a)).toEqual(['newer', 'and this']));
 });
 
 test('an edit of the last message is still there after a Save that could not be sent', async () => {

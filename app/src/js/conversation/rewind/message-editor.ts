@@ -11,11 +11,11 @@ import type { MessageEditorApi } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { findProjectByChatId } from '../../core/project-of-chat.ts';
-import type { Chat } from '../../core/records.ts';
+import type { Chat, TimelineItem } from '../../core/records.ts';
 import { readWrittenText } from '../../timeline/list/prompt-text.ts';
 import { findById } from '../../ui/dom.ts';
 import { mayUseKeyOf } from '../sending/key-check.ts';
-import { titleFromPrompt } from '../sending/turn-start.ts';
+import { NOT_CONNECTED, titleFromPrompt } from '../sending/turn-start.ts';
 import {
   applyBackup,
   cutAfter,
@@ -23,7 +23,6 @@ import {
   discardBackup,
   type EditedMessage,
   findMessage,
-  rememberChat,
 } from './edit-backup.ts';
 import { EditBox } from './edit-box.ts';
 import {
@@ -51,23 +50,13 @@ interface OpenEdit {
   releaseQueue(): void;
 }
 
-/** Goes on with an edit that a turn has ended, should the turn never leave. */
-type Reopen = (failure: string) => void;
-
 export class MessageEditor implements MessageEditorApi {
   private pending: PendingEdit | null = null;
   private readonly edits: ChatMap<OpenEdit>;
-  private readonly reopenings: ChatMap<Reopen>;
   private readonly writingChatIds = new Set<string>();
 
   constructor(private readonly hub: Hub) {
     this.edits = new ChatMap(hub);
-    this.reopenings = new ChatMap(hub);
-    hub.store.turns.onEnded(({ chatId, reason, text }) => {
-      const reopen = this.reopenings.get(chatId);
-      this.reopenings.delete(chatId);
-      if (reason === 'unsent') reopen?.(text);
-    });
     // The question names no chat: it means the one behind it.
     hub.store.subscribe('activeChatId', () => this.pending && this.closeConfirmModal());
   }
@@ -257,7 +246,12 @@ export class MessageEditor implements MessageEditorApi {
       return;
     }
     if (!mayUseKeyOf(hub, chat)) return;
-    this.endEdit(chat, message);
+    if (!hub.wsManager.takesPrompts) {
+      reportUnsent(hub, NOT_CONNECTED);
+      return;
+    }
+    this.endEdit(chat);
+    this.showAgain(chat, chat.timeline?.slice(message.timelineIndex) ?? []);
     // The name that came from this prompt goes with it; one that the user has given stays.
     if (messageIndex === 0 && chat.title === titleFromPrompt(message.item)) chat.title = NEW_CHAT_TITLE;
     chat.timeline = chat.timeline?.slice(0, message.timelineIndex) ?? [];
@@ -291,58 +285,23 @@ export class MessageEditor implements MessageEditorApi {
     writeDraft(this.hub, chat.id, { ...draft, text: joinPrompts(unsaved, draft.text) });
   }
 
-  /**
-   * Ends the edit, for good once the turn that is about to start has left. `saved` is the message whose place its
-   * prompt takes.
-   */
-  private endEdit(chat: Chat, saved?: EditedMessage): void {
-    const { hub } = this;
-    const edit = this.edits.get(chat.id);
-    const { title } = chat;
-    const timeline = chat.timeline ?? [];
-    const restoreChat = rememberChat(chat);
-    const undoFinish = this.finishRewind(chat, saved);
+  /** Ends the edit, and its rewind is final. */
+  private endEdit(chat: Chat): void {
+    const { editBackup } = chat;
+    if (editBackup) {
+      discardBackup(chat, editBackup);
+      this.hub.messageSender.rewindNextTurn(chat.id);
+      this.showAgain(chat, editBackup.deletedTimeline);
+    }
     this.closeEdit(chat);
-    const reopen = (failure: string) => {
-      if (saved) {
-        const [prompt, ...since] = chat.timeline?.slice(saved.timelineIndex) ?? [];
-        // The user may have named the chat meanwhile.
-        if (prompt?.type === 'user' && chat.title === titleFromPrompt(prompt)) chat.title = title;
-        // Of what followed the prompt only steers count: the error card would stand below turns that went well.
-        chat.timeline = [...timeline, ...since.filter(({ type }) => type === 'user')];
-      }
-      restoreChat();
-      undoFinish();
-      if (edit) this.edits.set(chat.id, { ...edit, releaseQueue: hub.messageSender.holdQueue(chat.id) });
-      this.store(chat, null);
-      this.redraw(chat);
-      if (!saved) return;
-      if (isOnScreen(hub, chat.id)) edit?.box.focus();
-      reportUnsent(hub, failure);
-    };
-    this.reopenings.set(chat.id, reopen);
   }
 
-  /** Gives the way back for what isn't in the chat's record. */
-  private finishRewind(chat: Chat, saved?: EditedMessage): () => void {
-    const { hub } = this;
-    const { editBackup } = chat;
-    if (editBackup) discardBackup(chat, editBackup);
-    const keepHistory = editBackup && hub.messageSender.rewindNextTurn(chat.id);
-    // A steer that the helper turned away waits without a bubble now.
-    const cut = [
-      ...(editBackup?.deletedTimeline ?? []),
-      ...((saved && chat.timeline?.slice(saved.timelineIndex + 1)) ?? []),
-    ];
-    const cutTexts = cut.flatMap((item) => (item.type === 'user' ? [item.content] : []));
-    const turnedAway = (hub.messageQueues.get(chat.id) ?? []).filter(
-      ({ content, skipAddMessage }) => skipAddMessage && cutTexts.includes(content),
-    );
-    for (const prompt of turnedAway) prompt.skipAddMessage = false;
-    return () => {
-      keepHistory?.();
-      for (const prompt of turnedAway) prompt.skipAddMessage = true;
-    };
+  /** Steers that the helper turned away wait without their bubbles, now that these are cut. */
+  private showAgain({ id }: Chat, cut: readonly TimelineItem[]): void {
+    const cutIds = cut.map((item) => item.id);
+    for (const prompt of this.hub.messageQueues.get(id) ?? []) {
+      if (prompt.promptId && cutIds.includes(prompt.promptId)) prompt.skipAddMessage = false;
+    }
   }
 
   // ---- scripts, file and screen

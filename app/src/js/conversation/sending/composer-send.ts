@@ -1,6 +1,7 @@
 /** What happens to the composer's content when the user presses Enter or the button. */
 
 import { findSlashCommand } from '../../composer/slash-commands.ts';
+import { accountOfChat, isKnown } from '../../core/accounts.ts';
 import type { SendMode } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, ImageAttachment, ProviderId } from '../../core/records.ts';
@@ -25,7 +26,7 @@ export interface Submission {
 }
 
 export class ComposerSend {
-  /** The last of the sends that wait for pictures to be made smaller. */
+  /** The last of the sends that wait for smaller pictures, or for the choices of an account that was never seen. */
   private outgoingDispatchChain: Promise<void> | null = null;
   private readonly waiting = new Set<Submission>();
 
@@ -90,7 +91,8 @@ export class ComposerSend {
 
   /** Sends at once when nothing has to be prepared, and never before an earlier send. */
   private submit(submission: Submission): void {
-    if (submission.images.length === 0 && !this.outgoingDispatchChain) {
+    const isReady = submission.images.length === 0 && isKnown(accountOfChat(this.hub, submission.chat.id));
+    if (isReady && !this.outgoingDispatchChain) {
       this.enter(submission);
       return;
     }
@@ -111,6 +113,8 @@ export class ComposerSend {
   private async dispatchAfter(earlier: Promise<void> | null, submission: Submission): Promise<void> {
     await earlier;
     try {
+      const { key, choices } = accountOfChat(this.hub, submission.chat.id);
+      if (!choices) await this.hub.settings.learnChoices(key);
       this.enter({ ...submission, images: await normalizeOutgoingImages(submission.images) });
     } catch (error) {
       console.error('[SEND] Deferred dispatch failed:', error);

@@ -1,9 +1,8 @@
 /** Lists the prompts that wait for the visible chat's turn to end, above the composer. */
 
-import type { PendingMessageUIApi } from '../../core/contracts/conversation.ts';
+import type { PendingMessageUIApi, QueuedPrompt } from '../../core/contracts/conversation.ts';
 import { cutText } from '../../core/cut-text.ts';
 import type { Hub } from '../../core/hub.ts';
-import type { QueuedPrompt } from '../../core/records.ts';
 import { describeImageOnlyPrompt } from '../../core/text.ts';
 import { el, findById } from '../../ui/dom.ts';
 

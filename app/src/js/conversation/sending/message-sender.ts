@@ -1,6 +1,6 @@
 /** Every turn leaves the page through here. */
 import { findSlashCommand } from '../../composer/slash-commands.ts';
-import { accountOfChat } from '../../core/accounts.ts';
+import { payerOfChat } from '../../core/accounts.ts';
 import type {
   ExecutionSelection,
   LateTurnEnd,
@@ -14,7 +14,7 @@ import type {
   TurnEnd,
 } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
-import type { Chat, ImageAttachment, QueuedPrompt } from '../../core/records.ts';
+import type { Chat, ImageAttachment } from '../../core/records.ts';
 import type { TurnEnded } from '../../core/turn-events.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { CUT_OFF_BY_CONNECTION } from '../../timeline/turns/leftovers.ts';
@@ -52,7 +52,7 @@ export class MessageSender implements MessageSenderApi {
     this.steering = new Steering(hub, this.turns, this.queue);
     this.stopping = new Stopping(hub, this.turns);
     this.runtime = new ManagedRuntime(hub);
-    this.turnStart = new TurnStart(hub, this.turns, this.runtime);
+    this.turnStart = new TurnStart(hub, this.turns, this.queue, this.runtime);
     this.composer = new ComposerSend(hub, (submission) => this.dispatch(submission));
   }
 
@@ -85,11 +85,8 @@ export class MessageSender implements MessageSenderApi {
     };
     // A command is a request of its own, never a word to the running turn.
     const isCommand = images.length === 0 && findSlashCommand(content) !== null;
-    // A turn that still waits for connection, account or runtime has reached no agent that could be steered, and one that
-    // has lost its connection reaches none any more.
-    const isOutOfReach =
-      this.isAwaitingRuntime(chat.id) || (turn.running && !this.hub.wsManager.takesPrompts);
-    const mustWait = this.hub.messageEditor.isWritingScripts(chat.id) || isOutOfReach;
+    // A turn that still waits for its runtime has reached no agent that could be steered.
+    const mustWait = this.hub.messageEditor.isWritingScripts(chat.id) || this.isAwaitingRuntime(chat.id);
     switch (mustWait ? 'queue' : routePrompt(turn, submission.queueMode || isCommand)) {
       case 'start':
         this.sendContentToChat(content, chat, false, images, {
@@ -122,17 +119,12 @@ export class MessageSender implements MessageSenderApi {
   }
 
   getExecutionSelection(chat: Chat, provider: string, model: string): ExecutionSelection {
-    const { choices } = accountOfChat(this.hub, chat.id);
-    return getExecutionSelection(this.hub, choices?.useQuorvexCredits === true, provider, model);
+    const { choices } = payerOfChat(this.hub, chat.id);
+    return getExecutionSelection(this.hub, choices.useQuorvexCredits, provider, model);
   }
 
-  rewindNextTurn(chatId: string): () => void {
-    const record = this.turns.of(chatId);
-    const { rewindWanted } = record;
-    record.rewindWanted = true;
-    return () => {
-      record.rewindWanted = rewindWanted;
-    };
+  rewindNextTurn(chatId: string): void {
+    this.turns.of(chatId).rewindWanted = true;
   }
 
   // ---- queue and steers
@@ -143,10 +135,6 @@ export class MessageSender implements MessageSenderApi {
 
   processNextQueued(preferredChatId: string | null = null): void {
     this.queue.releaseNext(preferredChatId);
-  }
-
-  takeWrittenPrompts(chatId: string): QueuedPrompt[] {
-    return this.queue.takeWritten(chatId);
   }
 
   holdQueue(chatId: string): () => void {
@@ -196,8 +184,6 @@ export class MessageSender implements MessageSenderApi {
     if (request) record.ended = [...record.ended, { request, reason }].slice(-MAX_ENDED_REQUESTS);
     this.stopping.clearStopPending(chatId);
     const chat = this.hub.store.getChatById(chatId);
-    // The timeline tells from now on why nobody answers it.
-    if (chat?.waitingPromptId) delete chat.waitingPromptId;
     if (!chat?.hasOpenTurn) return;
     delete chat.hasOpenTurn;
     saveChangedChat(this.hub, chatId);

@@ -1,16 +1,24 @@
 /** Prompts that wait for their chat's turn to end. One leaves at a time, and none before the helper is ready for it. */
+import { readDraft, writeDraft } from '../../composer/composer-draft.ts';
 import { findSlashCommand } from '../../composer/slash-commands.ts';
-import type { NewQueuedPrompt } from '../../core/contracts/conversation.ts';
+import { payerOfChat } from '../../core/accounts.ts';
+import type { NewQueuedPrompt, QueuedPrompt } from '../../core/contracts/conversation.ts';
 import type { Hub } from '../../core/hub.ts';
+import { isOnScreen } from '../../core/on-screen.ts';
 import { randomId } from '../../core/random-id.ts';
-import type { QueuedPrompt } from '../../core/records.ts';
+import type { Chat, PromptText } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
+import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import type { TurnRecords } from './turn-records.ts';
 
-/** What the user has written: neither a prompt of the application's own, nor a command, nor pictures alone. */
-function isWritten({ content, isAutomatic }: QueuedPrompt): boolean {
-  return !isAutomatic && content.trim() !== '' && !findSlashCommand(content);
-}
+const KEY_CHANGED =
+  'Your API key changed while this message was waiting, so it was not sent. Please send it again.';
+
+/** A command is quickly given again. */
+const textsOf = (queue: readonly QueuedPrompt[]): PromptText[] =>
+  queue
+    .filter(({ content }) => content.trim() && !findSlashCommand(content))
+    .map(({ promptId, content }) => ({ id: promptId, text: content }));
 
 export class PromptQueue {
   constructor(
@@ -30,21 +38,8 @@ export class PromptQueue {
     if (!chatId || (!prompt.content && prompt.images.length === 0)) return false;
     const queue = this.hub.messageQueues.get(chatId) ?? [];
     const promptId = prompt.promptId ?? randomId(9);
-    this.replace(chatId, [...queue, { ...prompt, promptId, queuedAt: prompt.queuedAt ?? Date.now() }]);
+    this.replace(chatId, [...queue, { ...prompt, promptId, apiKey: payerOfChat(this.hub, chatId).key }]);
     return true;
-  }
-
-  /** Takes out what the user has written. */
-  takeWritten(chatId: string): QueuedPrompt[] {
-    const queue = this.hub.messageQueues.get(chatId) ?? [];
-    const written = queue.filter(isWritten);
-    if (written.length > 0) {
-      this.replace(
-        chatId,
-        queue.filter((prompt) => !isWritten(prompt)),
-      );
-    }
-    return written;
   }
 
   hold(chatId: string): () => void {
@@ -57,7 +52,9 @@ export class PromptQueue {
   }
 
   releaseOverdue(): void {
-    for (const chatId of [...this.hub.messageQueues.keys()]) this.resume(chatId);
+    for (const chatId of [...this.hub.messageQueues.keys()]) {
+      if (!this.hub.messageSender.hasUnconfirmedTurnEnd(chatId)) this.resume(chatId);
+    }
   }
 
   private resume(chatId: string): void {
@@ -71,29 +68,42 @@ export class PromptQueue {
     const chatId = this.findFreeChat(preferredChatId);
     const [prompt, ...rest] = (chatId && this.hub.messageQueues.get(chatId)) || [];
     if (!chatId || !prompt) return;
-    this.replace(chatId, rest);
-
     const chat = this.hub.store.getChatById(chatId);
+    if (chat && prompt.apiKey !== payerOfChat(this.hub, chatId).key) {
+      this.returnToComposer(chat);
+      this.releaseNext(null);
+      return;
+    }
+    this.replace(chatId, rest);
     if (!chat) {
       console.warn('[QUEUE] Dropped a prompt of a chat that no longer exists:', chatId);
       this.releaseNext(null);
       return;
     }
-    this.hub.messageSender.sendContentToChat(
-      prompt.content,
-      chat,
-      prompt.skipAddMessage === true,
-      prompt.images,
-      {
-        displayContent: prompt.displayContent,
-        transportContent: prompt.transportContent,
-        executionProvider: prompt.executionProvider,
-        executionModel: prompt.executionModel,
-        userBubbleVariant: prompt.userBubbleVariant,
-        promptId: prompt.promptId,
-        startsByItself: true,
-      },
-    );
+    const { content, images, skipAddMessage, ...options } = prompt;
+    this.hub.messageSender.sendContentToChat(content, chat, skipAddMessage, images, {
+      ...options,
+      startsByItself: true,
+    });
+  }
+
+  /** Somebody else would pay for these prompts, or would lead them into another game. */
+  private returnToComposer(chat: Chat): void {
+    const { hub } = this;
+    const queue = hub.messageQueues.get(chat.id) ?? [];
+    const draft = readDraft(hub, chat.id);
+    // Of steers that were turned away only the text in the composer stays.
+    const waiting = queue.map(({ promptId }) => promptId);
+    chat.timeline = chat.timeline?.filter(({ id }) => !waiting.includes(id)) ?? null;
+    hub.stashPromptDraft(chat.id, draft.text);
+    hub.takeBackPrompts(chat);
+    this.replace(chat.id, []);
+    writeDraft(hub, chat.id, {
+      text: hub.promptStash.get(chat.id) ?? '',
+      images: [...queue.flatMap(({ images }) => images), ...draft.images],
+    });
+    saveChangedChat(hub, chat.id, () => hub.messageRenderer.render({ resetChunk: true }));
+    hub.addErrorMessageToChat(KEY_CHANGED, chat, isOnScreen(hub, chat.id));
   }
 
   private findFreeChat(preferredChatId: string | null): string | null {
@@ -101,7 +111,13 @@ export class PromptQueue {
     const inOrder = preferredChatId
       ? [preferredChatId, ...waiting.filter((chatId) => chatId !== preferredChatId)]
       : waiting;
-    return inOrder.find((chatId) => this.isFree(chatId)) ?? null;
+    const { messageSender } = this.hub;
+    return (
+      inOrder.find(
+        (chatId) =>
+          this.isFree(chatId) && (chatId === preferredChatId || !messageSender.hasUnconfirmedTurnEnd(chatId)),
+      ) ?? null
+    );
   }
 
   /** The chat has a prompt that may leave now. */
@@ -118,7 +134,7 @@ export class PromptQueue {
   private replace(chatId: string, queue: QueuedPrompt[]): void {
     if (queue.length > 0) this.hub.messageQueues.set(chatId, queue);
     else this.hub.messageQueues.delete(chatId);
-    this.keepWritten(chatId, queue);
+    this.keepTexts(chatId, queue);
     this.hub.updateQueueIndicator();
   }
 
@@ -126,10 +142,10 @@ export class PromptQueue {
    * Keeps waiting prompts in the chat's own record, so that each stands there or in the timeline, whenever the
    * application ends.
    */
-  private keepWritten(chatId: string, queue: QueuedPrompt[]): void {
+  private keepTexts(chatId: string, queue: QueuedPrompt[]): void {
     const { hub } = this;
     const chat = hub.store.getChatById(chatId);
-    const unsent = queue.filter(isWritten).map(({ promptId, content }) => ({ id: promptId, text: content }));
+    const unsent = textsOf(queue);
     if (!chat || (unsent.length === 0 && !chat.unsentPrompts)) return;
     if (unsent.length > 0) chat.unsentPrompts = unsent;
     else delete chat.unsentPrompts;

@@ -113,8 +113,6 @@ export class Steering {
         // The steer's bubble stands in the timeline already.
         skipAddMessage: true,
         promptId,
-        sourceRequestId: attempt.requestId,
-        sourceClientSentAtMs: attempt.clientSentAtMs,
       });
     attempt.state = queued ? 'queued' : 'rejected';
     const bubble = this.hub.store.getChatById(chatId)?.timeline?.findLast(({ id }) => id === promptId);

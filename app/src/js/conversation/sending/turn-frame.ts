@@ -48,7 +48,7 @@ function skillsPromptFor(hub: Hub, chat: Chat): string | undefined {
 type Instructions = Pick<UnsentTurn, 'custom_prompt' | keyof SkillPromptFields>;
 
 /** The user's own prompts and the skills, in the form that the connected helper takes. */
-export function instructionsFor(hub: Hub, chat: Chat): Instructions {
+function instructionsFor(hub: Hub, chat: Chat): Instructions {
   const texts = [hub.customPrompt, projectOf(hub, chat)?.customPrompt, skillsPromptFor(hub, chat)];
   return {
     custom_prompt: texts.filter(Boolean).join('\n\n') || undefined,

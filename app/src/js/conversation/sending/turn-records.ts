@@ -18,7 +18,7 @@ export interface TurnRecord {
   /** The newest requests that are over, for the frames that still echo them. */
   ended: LateTurnEnd[];
   queueHolds: Set<symbol>;
-  /** The turn waits for the page's first connection or the managed route's runtime. The helper has nothing of it yet. */
+  /** The turn waits for the managed route's runtime. The helper has nothing of it yet. */
   runtimeWait: AbortController | null;
   /** The request on the wire is a Codex compact. */
   compactsCodex: boolean;

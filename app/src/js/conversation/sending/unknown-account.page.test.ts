@@ -1,22 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { KEYS } from '../../core/storage.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
+import { createTestChat } from '../../testing/test-hub.ts';
 import { el } from '../../ui/dom.ts';
 
 let page: ChatPage;
-let tellWhetherKnown: (isKnown: boolean) => void;
+let endWait: (() => void) | undefined;
 const input = () => document.querySelector<HTMLTextAreaElement>('#input-message') ?? el('textarea');
 
 beforeEach(() => {
   page = new ChatPage();
+  endWait = undefined;
   document.body.append(el('textarea', { id: 'input-message' }), el('button', { id: 'btn-send' }));
   const { hub } = page;
-  hub.apiKey = 'never seen';
-  hub.accounts.show('never seen');
   hub.settings.learnChoices = () =>
     new Promise((resolve) => {
-      tellWhetherKnown = resolve;
+      endWait = resolve;
     });
+  hub.accounts.change('test-key', { useQuorvexCredits: true, autoPlaytest: true });
 });
 
 afterEach(() => {
@@ -32,29 +32,45 @@ function type(text: string): void {
 const turns = () => page.hub.frames.filter((frame) => 'prompt' in frame);
 
 test('the first prompt of an account that was never seen waits for its settings, and the next for the first', async () => {
-  const { hub, a } = page;
+  const { hub } = page;
+  hub.apiKey = 'never seen';
+  hub.accounts.show('never seen');
   type('one');
   type('two');
-  expect([turns(), hub.isChatProcessing('a'), hub.messageQueues.get('a')?.length]).toEqual([[], true, 1]);
+  await vi.waitFor(() => expect(endWait).toBeDefined());
+  expect(turns()).toEqual([]);
   hub.accounts.change('never seen', { useQuorvexCredits: false, autoPlaytest: true });
-  tellWhetherKnown(true);
+  endWait?.();
   await vi.waitFor(() =>
     expect(turns()).toMatchObject([
       { prompt: 'one', api_key: 'never seen', use_quorvex_credits: false, auto_playtest: true },
+      { prompt: 'two', type: 'steer' },
     ]),
   );
-  expect(a.timeline?.filter(({ type }) => type === 'user')).toHaveLength(1);
 });
 
-test('without an answer the prompt is back in the composer, before what was typed since, and the reason is told', async () => {
-  const { hub, a, list } = page;
-  type('one');
-  input().value = 'more';
-  tellWhetherKnown(false);
-  await vi.waitFor(() => expect(input().value).toBe('one\n\nmore'));
-  // The chat's next save has them no more.
-  expect(localStorage.getItem(KEYS.promptStash)).toContain('one');
-  expect([turns(), hub.isChatProcessing('a'), a.title]).toEqual([[], false, 'New Chat']);
-  expect(a.timeline?.map(({ type }) => type)).toEqual(['error']);
-  expect(list.textContent).toContain('Choose Quorvex Credits or My subscription');
+test('without them it runs on the own subscription, whatever the account on screen has chosen', async () => {
+  const { hub } = page;
+  const chat = createTestChat({ id: 'elsewhere' });
+  hub.projects = [
+    ...hub.projects,
+    {
+      id: 'p',
+      name: 'P',
+      chats: [chat],
+      expanded: true,
+      createdAt: 1,
+      workingDir: null,
+      apiKey: 'never seen',
+    },
+  ];
+  expect(hub.messageSender.sendContentToChat('one', chat)).toBe(true);
+  hub.apiKey = 'never seen';
+  hub.accounts.show('never seen');
+  type('two');
+  await vi.waitFor(() => expect(endWait).toBeDefined());
+  endWait?.();
+  await vi.waitFor(() => expect(turns()).toHaveLength(2));
+  for (const turn of turns())
+    expect(turn).toMatchObject({ api_key: 'never seen', use_quorvex_credits: false });
 });

@@ -1,6 +1,6 @@
 /** Sending, receiving and what hangs on a turn, as other features use them. */
 import type { InboundFrame, TurnFields } from '../../protocol/frames.ts';
-import type { Chat, ImageAttachment, ProviderId, QueuedPrompt, RoutePriority } from '../records.ts';
+import type { Chat, ImageAttachment, ProviderId, RoutePriority } from '../records.ts';
 import type { TurnEnded, TurnEndReason } from '../turn-events.ts';
 
 export type SendMode = 'queue' | 'steer';
@@ -18,8 +18,6 @@ export interface SendOptions {
   executionModel?: string;
   /** Shown in the timeline in place of the content. */
   displayContent?: string;
-  /** Sent to the helper in place of the content. */
-  transportContent?: string;
   /** Sent in place of content and pictures when the turn resumes a Codex thread, which holds them already. */
   contentWhenResumed?: string;
   userBubbleVariant?: string;
@@ -31,8 +29,19 @@ export interface SendOptions {
   startsByItself?: boolean;
 }
 
-/** A queued prompt gets the time of the call unless it brings one. */
-export type NewQueuedPrompt = Partial<QueuedPrompt> & Pick<QueuedPrompt, 'content' | 'images'>;
+export interface NewQueuedPrompt extends SendOptions {
+  content: string;
+  images: ImageAttachment[];
+  /** The prompt's item stands in the timeline already. */
+  skipAddMessage?: boolean;
+}
+
+/** A prompt that waits for its chat's running turn to end, or for the helper that is coming up. */
+export interface QueuedPrompt extends NewQueuedPrompt {
+  promptId: string;
+  /** The account that was to pay for it. */
+  apiKey: string;
+}
 
 /** A request that went to the helper. Frames that end a turn echo its stamp. */
 export interface SentOperation {
@@ -83,14 +92,12 @@ export interface MessageSenderApi {
   /** False when there is neither text nor a picture to wait. */
   queueMessageForChat(chatId: string, prompt: NewQueuedPrompt): boolean;
   processNextQueued(preferredChatId?: string | null): void;
-  /** Takes out of the chat's queue what the user has written, for the composer. */
-  takeWrittenPrompts(chatId: string): QueuedPrompt[];
   /**
    * No queued prompt of the chat leaves until every hold is let go by the function that comes back. The next one leaves
    * right after the task that lets go, so whoever held the queue may send first. Letting go twice does no harm.
    */
   holdQueue(chatId: string): () => void;
-  /** For a new connection: the queues that were let go while there was none go on. */
+  /** For a new connection: queues go on that were let go while there was none, and not beside a turn that may still run. */
   releaseOverdueQueues(): void;
   /** Resolves once the chat's turn has ended, at once when none runs. Hold the queue, or the next has begun by then. */
   waitForTurnEnd(chatId: string): Promise<void>;
@@ -101,16 +108,13 @@ export interface MessageSenderApi {
   hasUnconfirmedTurnEnd(chatId: string): boolean;
   /** Ends the turns whose stop was pending, and gives their chats in the order the stops began. */
   resetStopStateForReconnect(): string[];
-  /** The chat's turn runs, but nothing of it has gone to the helper yet. */
+  /** The chat's turn waits for its runtime: nothing of it has gone to the helper yet. */
   isAwaitingRuntime(chatId: string): boolean;
   /** A report of the host's or the helper's installer. */
   handleManagedRuntimeInstallProgress(progress: unknown): void;
 
-  /**
-   * The chat's next turn tells the helper to build the provider's history anew from the timeline, unless the function
-   * that comes back calls it off.
-   */
-  rewindNextTurn(chatId: string): () => void;
+  /** The chat's next turn tells the helper to build the provider's history anew from the timeline. */
+  rewindNextTurn(chatId: string): void;
   getLastSentOp(chatId: string): SentOperation | null;
   /** The user pressed Stop for it. A failure may have been on its way by then. */
   wasLastRequestStopped(chatId: string): boolean;

@@ -9,7 +9,10 @@ export interface WebSocketManagerApi {
   /** Replaced at every connection attempt: compare by identity to notice a reconnection. */
   readonly ws: WebSocket | null;
   readonly state: ConnectionState;
-  /** Set while there is no connection that takes prompts, and done as soon as one does. */
+  /**
+   * Set while a connection that takes prompts is about to come: the page's first, until its error dialog, and one whose
+   * helper is still being told what it must know. Done as soon as it is there.
+   */
   readonly starting: Promise<void> | null;
   /** The helper is connected and has heard of the key, the MCP servers and the skills. */
   readonly takesPrompts: boolean;
@@ -18,6 +21,8 @@ export interface WebSocketManagerApi {
   forceReconnect(): void;
   /** False when the socket isn't open: the frame is dropped, nothing is queued. */
   send(frame: OutboundFrame | string): boolean;
+  /** Tells the helper whose account its own connection to the edge belongs to. */
+  announceKey(): void;
   showErrorModal(): void;
 }
 

@@ -29,8 +29,8 @@ export interface SettingsApi {
    * project's. Does nothing while they have it, so it may be called whenever that could have changed.
    */
   showAccount(key?: string): void;
-  /** For an account that was never seen: false when its choices aren't known within the time that a user waits. */
-  learnChoices(key: string, signal: AbortSignal): Promise<boolean>;
+  /** Gives an account that was never seen a moment to tell its choices. */
+  learnChoices(key: string): Promise<void>;
   /** For the account on screen. Never rejects. */
   loadFromEdge(options?: { timeoutMs?: number; refreshManagedCredits?: boolean }): Promise<void>;
   syncAutoPlaytestToEdge(): void;

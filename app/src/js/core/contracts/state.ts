@@ -8,7 +8,6 @@ import type {
   Project,
   PromptText,
   ProviderId,
-  QueuedPrompt,
   ReasoningLevel,
   RoutePriority,
 } from '../records.ts';
@@ -18,6 +17,7 @@ import type {
   ModelCatalogEntry,
   RouteOption,
 } from './composer.ts';
+import type { QueuedPrompt } from './conversation.ts';
 import type { AccountBalance } from './settings.ts';
 
 export interface PageConfig extends HostConfig {
@@ -46,7 +46,6 @@ export interface StoreBackedState {
 
 export interface HubFields {
   readonly accounts: KnownAccounts;
-  ws: WebSocket | null;
   wsUrl: string | null;
   /** The loaded tree on its way into the store. */
   _projects: Project[];
