@@ -294,7 +294,8 @@ export interface PlaytestScreenshot {
 
 export interface PlaytestScript {
   id: string;
-  runContext: 'server' | 'client';
+  /** "server", or anything else for the client. */
+  runContext: string;
   code: string;
   screenshots: PlaytestScreenshot[];
   timestamp: number;

@@ -1,5 +1,5 @@
 /** From the helper's frames to the previews on the page. The 3D library is stood in for: software draws it slowly. */
-import { afterEach, beforeAll, beforeEach, expect, type MockInstance, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { onBlenderImportProgress, onBlenderPreview } from '../../conversation/receiving/blender.ts';
 import { createContext } from '../../conversation/receiving/frame-context.ts';
 import type { Chat } from '../../core/records.ts';
@@ -24,9 +24,9 @@ class FakeScene {
     this.canvas.dataset.model = model;
     this.options.onChange();
   }
-  drawFrame({ mayTurn }: { mayTurn: boolean }): void {
+  drawFrame(): void {
     this.frames += 1;
-    if (mayTurn) this.options.onChange();
+    this.options.onChange();
   }
   dispose(): void {
     scenes.delete(this);
@@ -38,7 +38,6 @@ class FakeScene {
 
 const scenes = new Set<FakeScene>();
 let hasWebGl: boolean;
-let hasFocus: MockInstance<() => boolean>;
 let loaded: string[];
 let freed: string[];
 let filesArrive: Promise<void>;
@@ -70,7 +69,6 @@ beforeAll(async () => {
 beforeEach(() => {
   [hasWebGl, loaded, freed, filesArrive] = [true, [], [], Promise.resolve()];
   helperIsAway = false;
-  hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   const list = el('div', { id: 'messages', class: 'messages' });
   scroller = el(
     'div',
@@ -221,32 +219,20 @@ test('four viewers live, the unseen ones rest, and the others leave a still that
   expect(scenes.size).toBe(4);
 });
 
-test('a model rests while another window has the focus, but shows what is new', async () => {
+test('an animation plays on while another window has the focus', async () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   receive('hop-4');
-  await expect.poll(docked).toEqual(['hop-4']);
-  const [scene] = scenes;
-  const framesOf = async (change: () => void) => {
-    await frames();
-    const before = scene?.frames ?? 0;
-    change();
-    await frames(5);
-    return (scene?.frames ?? 0) - before;
-  };
-  expect(await framesOf(() => {})).toBeGreaterThan(2);
-  hasFocus.mockReturnValue(false);
   const time = () => all('.blender-preview-controls')[0]?.textContent;
-  await frames();
-  const pausedAt = time();
-  expect(await framesOf(() => {})).toBe(0);
-  expect(await framesOf(() => scene?.showModel('new'))).toBe(1);
-  expect(time()).toBe(pausedAt);
-  hasFocus.mockReturnValue(true);
-  expect(await framesOf(() => window.dispatchEvent(new Event('focus')))).toBeGreaterThan(2);
+  await vi.waitUntil(time);
+  const shownAt = time();
+  await vi.waitUntil(() => time() !== shownAt);
 });
 
 test('a model that the helper could not serve while it was away is loaded once it is back', async () => {
   const said = () => stages().map(({ textContent }) => textContent);
   helperIsAway = true;
+  // Room for both at once.
+  scroller.style.height = '1500px';
   receive('coin', { tool: 'import' });
   receive('scene');
   const gone = 'Preview no longer available.';

@@ -9,8 +9,10 @@ import type { ModelScene } from './scene/model-scene.ts';
 import type { ViewerLibrary } from './scene/viewer-bundle.ts';
 import { loadViewerLibrary } from './viewer-library.ts';
 
-/** The longest step of the animation, so that it doesn't jump after the loop has rested. */
+/** The longest step of a motion, so that it doesn't jump after the loop has rested. */
 const MAX_STEP_SECONDS = 0.1;
+/** Between frames in which a model only moves by itself: a laptop draws up to four of them. */
+const MIN_STEP_SECONDS = 0.03;
 /** For a stage that has no size yet. */
 const DEFAULT_SIZE = { width: 480, height: 260 } as const;
 
@@ -118,7 +120,7 @@ export class PreviewViewer {
   private setup(library: ViewerLibrary): ModelScene | null {
     try {
       this.scene = new library.ModelScene({
-        showsAround: !prefersReducedMotion(),
+        turns: !prefersReducedMotion(),
         onChange: () => this.requestFrame(),
       });
     } catch (error) {
@@ -133,13 +135,12 @@ export class PreviewViewer {
     const sizes = new ResizeObserver(() => {
       this.resize();
       // A new size wipes the canvas, and this frame's drawing is over.
-      if (this.onScreen) scene.drawFrame({ mayTurn: false });
+      if (this.onScreen) scene.drawFrame(0);
     });
     sizes.observe(stage);
     signal.addEventListener('abort', () => sizes.disconnect());
     scene.canvas.addEventListener('webglcontextlost', this.onContextLost, { signal });
     stage.addEventListener('keydown', this.onKeyDown, { signal });
-    window.addEventListener('focus', () => this.requestFrame(), { signal });
     this.setOnScreen(this.onScreen);
     return scene;
   }
@@ -196,13 +197,16 @@ export class PreviewViewer {
     if (this.onScreen && this.scene) this.frameRequest ??= requestAnimationFrame(this.frame);
   }
 
-  /** By itself a model moves only in a window that has the focus. */
   private readonly frame = (now: number): void => {
     this.frameRequest = null;
-    const hasFocus = document.hasFocus();
-    if (hasFocus) this.advanceAnimation(Math.min((now - this.lastFrameAt) / 1000, MAX_STEP_SECONDS));
+    const seconds = Math.min((now - this.lastFrameAt) / 1000, MAX_STEP_SECONDS);
+    if (this.scene?.isUpToDate && seconds < MIN_STEP_SECONDS) {
+      this.requestFrame();
+      return;
+    }
     this.lastFrameAt = now;
-    this.scene?.drawFrame({ mayTurn: hasFocus });
+    this.advanceAnimation(seconds);
+    this.scene?.drawFrame(seconds);
   };
 
   // ---- animation

@@ -10,6 +10,7 @@ import { highlightLua } from '../../ui/lua-highlighter.ts';
 import { isKeptOpen, keepOpenState } from '../../ui/open-state.ts';
 import { createThumbnail, ownClick } from '../../ui/thumbnails.ts';
 import {
+  contextOf,
   describeStatus,
   type RunningCard,
   resultMessagesOf,
@@ -108,7 +109,7 @@ function appendMissing<Entry>(parent: Element | null, entries: Entry[], draw: (e
 }
 
 function createScriptEntry(script: PlaytestScript, item: PlaytestItem): HTMLElement {
-  const context = script.runContext === 'server' ? 'server' : 'client';
+  const context = contextOf(script);
   const { label, icon: iconName } = CONTEXTS[context];
   const key = `${item.id} ${readText(script.id)}`;
   const block = el('pre', {

@@ -12,6 +12,10 @@ export const STATUS_TEXTS = {
   cutShort: 'Stopped',
 } as const;
 
+export function contextOf({ runContext }: Pick<PlaytestScript, 'runContext'>): 'server' | 'client' {
+  return runContext === 'server' ? 'server' : 'client';
+}
+
 const ABSOLUTE_SOURCE = /^(?:(?:data|file|https?):|[a-z]:[\\/]|\/|\\\\)/i;
 
 export function createPlaytestItem(timeline: Timeline, now: number): PlaytestItem {

@@ -7,7 +7,7 @@ import type { PlaytestPanelApi, PlaytestTarget } from '../../core/contracts/card
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { randomId } from '../../core/random-id.ts';
-import type { Chat, PlaytestItem, PlaytestScreenshot, PlaytestScript } from '../../core/records.ts';
+import type { Chat, PlaytestItem, PlaytestScreenshot } from '../../core/records.ts';
 import { appendLive, findTagged, messageList } from '../../timeline/list/message-list.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
@@ -21,6 +21,7 @@ import {
 } from './playtest-card.ts';
 import {
   appendResultMessage,
+  contextOf,
   createPlaytestItem,
   findNewestPlaytest,
   findPlaytestOfTurn,
@@ -71,12 +72,7 @@ export class PlaytestPanel implements PlaytestPanelApi {
     if (isOnScreen(hub, chat.id)) hub.statusManager.scheduleProcessingFallback();
   }
 
-  addScript(
-    scriptId: string,
-    runContext: PlaytestScript['runContext'],
-    code: string,
-    chatId: string | null = null,
-  ): void {
+  addScript(scriptId: string, runContext: string, code: string, chatId: string | null = null): void {
     const chat = this.chatOf(chatId);
     if (!chat) {
       console.warn('[PLAYTEST] No chat for a script:', chatId);
@@ -89,7 +85,7 @@ export class PlaytestPanel implements PlaytestPanelApi {
     const id = scriptId.trim() ? scriptId : `playtest-script-${timestamp}-${randomId(6)}`;
     const screenshots = this.takePending(chat.id, id.trim());
     item.scripts = [...scriptsOf(item), { id, runContext, code, screenshots, timestamp }];
-    if (item.status !== 'stopped') item.statusText = STATUS_TEXTS[runContext];
+    if (item.status !== 'stopped') item.statusText = STATUS_TEXTS[contextOf({ runContext })];
     delete this.runningCards.get(chat.id)?.step;
     this.saveAndDraw(chat, item, (card) => showState(card, item, this.runningCard(chat.id, item)));
   }

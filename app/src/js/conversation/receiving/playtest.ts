@@ -35,12 +35,7 @@ export function onPlaytestEvent(hub: Hub, ctx: FrameContext): void {
 export function onPlaytestScript(hub: Hub, ctx: FrameContext): void {
   const { scriptId, runContext, code } = ctx.msg;
   console.log('[PLAYTEST] Received playtest_script:', runContext, readText(code).length);
-  hub.addPlaytestScript(
-    readText(scriptId),
-    runContext === 'server' ? 'server' : 'client',
-    readText(code),
-    ctx.targetChatId,
-  );
+  hub.addPlaytestScript(readText(scriptId), readText(runContext), readText(code), ctx.targetChatId);
 }
 
 export function onPlaytestScriptUpdate(hub: Hub, ctx: FrameContext): void {

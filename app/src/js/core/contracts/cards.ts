@@ -17,7 +17,7 @@ export interface PlaytestPanelApi {
   isRunningIn(chatId: string): boolean;
   /** Whether a card of the chat on screen shows what its turn is doing, in place of activity rows. */
   isRunningOnScreen(): boolean;
-  addScript(scriptId: string, runContext: 'server' | 'client', code: string, chatId?: string | null): void;
+  addScript(scriptId: string, runContext: string, code: string, chatId?: string | null): void;
   /** The list as the frame has it. */
   addScriptScreenshots(scriptId: string, screenshots: unknown, chatId?: string | null): void;
   createElement(item: PlaytestItem): HTMLElement;

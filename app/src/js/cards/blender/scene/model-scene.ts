@@ -24,16 +24,14 @@ import { StudioSet } from './studio-set.ts';
 const RENDER_PIXEL_RATIO = 2;
 const STILL_QUALITY = 0.85;
 const TURN_SPEED = 1.5;
-/** One round: at speed 1 the controls turn by a 3600th for each frame. */
-const FRAMES_OF_A_ROUND = 3600 / TURN_SPEED;
 /** A clip repeats, so its very end is its beginning. What it comes to is seen the moment before. */
 const BEFORE_END_SECONDS = 1e-4;
 /** A push fades out in steps that may be too small for the controls to tell of each. */
 const FRAMES_TO_SETTLE = 60;
 
 export interface ModelSceneOptions {
-  /** Turns a model once around before it rests, unless somebody takes hold of it. */
-  showsAround: boolean;
+  /** The model turns until somebody takes hold of it. */
+  turns: boolean;
   /** The canvas doesn't show the scene as it is any more, or soon won't. */
   onChange(): void;
 }
@@ -72,25 +70,29 @@ export class ModelScene {
   private mixer: AnimationMixer | null = null;
   /** The canvas shows the scene as it is. */
   private isDrawn = false;
-  private framesToTurn: number;
   private framesToSettle = 0;
 
   constructor(private readonly options: ModelSceneOptions) {
-    this.framesToTurn = options.showsAround ? FRAMES_OF_A_ROUND : 0;
     const { scene, controls } = this;
     scene.environment = this.roomLight.texture;
     scene.environmentIntensity = 0.55;
     scene.add(this.set);
     controls.enableDamping = true;
+    controls.autoRotate = options.turns;
     controls.autoRotateSpeed = TURN_SPEED;
     controls.addEventListener('start', () => {
-      this.framesToTurn = 0;
+      controls.autoRotate = false;
       this.moveOn();
     });
     controls.addEventListener('change', () => {
       this.isDrawn = false;
-      this.moveOn();
+      if (!controls.autoRotate) this.moveOn();
     });
+  }
+
+  /** Nothing is new but what the next step of its own motion brings. */
+  get isUpToDate(): boolean {
+    return this.isDrawn && this.framesToSettle === 0;
   }
 
   private moveOn(): void {
@@ -139,7 +141,7 @@ export class ModelScene {
     this.mixer = new AnimationMixer(model);
     for (const clip of clips) this.mixer.clipAction(clip).play();
     // A motion is easier to follow from one place.
-    this.framesToTurn = 0;
+    this.controls.autoRotate = false;
   }
 
   pose(seconds: number): void {
@@ -154,7 +156,7 @@ export class ModelScene {
     place.theta += around;
     place.phi += over;
     camera.position.setFromSpherical(place.makeSafe()).add(controls.target);
-    this.framesToTurn = 0;
+    controls.autoRotate = false;
     controls.update();
   }
 
@@ -165,19 +167,13 @@ export class ModelScene {
     this.invalidate();
   }
 
-  /** A model at rest asks for no further frame. */
-  drawFrame({ mayTurn }: { mayTurn: boolean }): void {
+  /** A model at rest asks for no further frame. `seconds` have gone since the last one. */
+  drawFrame(seconds: number): void {
     const { controls } = this;
-    controls.autoRotate = mayTurn && this.framesToTurn > 0;
-    if (controls.autoRotate) {
-      this.framesToTurn -= 1;
-      this.framesToSettle = FRAMES_TO_SETTLE;
-    }
-    controls.update();
-    controls.autoRotate = false;
+    controls.update(seconds);
     if (!this.isDrawn) this.render();
-    if (this.framesToSettle === 0) return;
-    this.framesToSettle -= 1;
+    if (this.framesToSettle > 0) this.framesToSettle -= 1;
+    else if (!controls.autoRotate) return;
     this.options.onChange();
   }
 

@@ -50,10 +50,10 @@ test('a large picture is shrunk once for all its textures, and every bitmap is c
   expect([map.image.width, small.width]).toEqual([0, 0]);
 });
 
-test('a model turns once around and rests, and moves again for who takes hold of it', () => {
+test('a model turns until somebody takes hold of it, and rests then', () => {
   let isUpToDate = true;
   const scene = new ModelScene({
-    showsAround: true,
+    turns: true,
     onChange: () => {
       isUpToDate = false;
     },
@@ -64,16 +64,13 @@ test('a model turns once around and rests, and moves again for who takes hold of
     let frames = 0;
     do {
       isUpToDate = true;
-      scene.drawFrame({ mayTurn: true });
+      scene.drawFrame(1 / 60);
       frames += 1;
     } while (!isUpToDate && frames < 10_000);
     return frames;
   };
   scene.showModel(new Mesh(new BoxGeometry()), []);
-  const round = framesUntilRest();
-  expect(round).toBeGreaterThan(2400);
-  expect(round).toBeLessThan(2700);
-  expect(framesUntilRest()).toBe(1);
+  expect(framesUntilRest()).toBe(10_000);
   isUpToDate = true;
   scene.turn(1, 0);
   expect(isUpToDate).toBe(false);
@@ -82,7 +79,7 @@ test('a model turns once around and rests, and moves again for who takes hold of
 });
 
 test('at its end an animation shows its last pose, and a shorter clip repeats', () => {
-  const scene = new ModelScene({ showsAround: false, onChange: () => {} });
+  const scene = new ModelScene({ turns: false, onChange: () => {} });
   const [door, lamp] = [new Mesh(new BoxGeometry()), new Mesh(new BoxGeometry())];
   const rise = (name: string, seconds: number) =>
     new AnimationClip(name, -1, [new NumberKeyframeTrack(`${name}.position[y]`, [0, seconds], [0, seconds])]);
