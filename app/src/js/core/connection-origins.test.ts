@@ -61,7 +61,7 @@ test.each([
   expect(origins.serviceOrigin('test')).toBe(services.test.site);
 });
 
-test('until the site answers, the origin that answered last is used', async () => {
+test('until the site has been asked, the origin that answered last is used', async () => {
   const stored = new Map<string, string>();
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -75,7 +75,7 @@ test('until the site answers, the origin that answered last is used', async () =
   origins = await import('./connection-origins.ts');
   const recalled = origins.recallConnectionConfig(config);
   expect([recalled.siteUrl, origins.serviceOrigin('prod')]).toEqual([siteFallback, siteFallback]);
-  expect((await origins.selectConnectionConfig(recalled, siteWith({}))).siteUrl).toBe(siteFallback);
+  expect((await origins.selectConnectionConfig(recalled, siteWith({}))).siteUrl).toBe(site);
   expect(origins.recallConnectionConfig({ isTest: true, siteUrl: services.test.site }).siteUrl).toBe(
     services.test.site,
   );

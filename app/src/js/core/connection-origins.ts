@@ -44,20 +44,21 @@ export function recallConnectionConfig<Config extends ConnectionConfig>(config: 
   return last ? withOrigin(config, last) : config;
 }
 
-/** A copy of the configuration with the addresses of the first healthy origin; without one, those in use stay. */
+/** A copy of the configuration with the addresses of the first healthy origin; without one, of the site's own. */
 export async function selectConnectionConfig<Config extends ConnectionConfig>(
   config: Config,
   request: typeof fetch = fetch,
 ): Promise<Config> {
   const deployment = deploymentOf(config);
   const origins = knownOrigins(config);
-  if (origins.length === 0) return config;
+  const [primary] = origins;
+  if (!primary) return config;
   for (const origin of origins) {
     if (!(await isHealthy(origin, deployment, request))) continue;
     set(LAST_ORIGIN_KEY, origin);
     return withOrigin(config, origin);
   }
-  return withOrigin(config, selectedOrigins[deployment]);
+  return withOrigin(config, primary);
 }
 
 async function isHealthy(origin: string, deployment: Deployment, request: typeof fetch): Promise<boolean> {

@@ -3,7 +3,6 @@ import { asRecord } from '../core/outside-values.ts';
 import { getRaw, set } from '../core/storage.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
 
-const RUNTIME_CONFIG_TIMEOUT_MS = 2500;
 /** The site's last word, which holds until it answers again. */
 const PROXY_SWITCH_KEY = 'quorvex_claude_api_proxy_enabled';
 
@@ -22,10 +21,7 @@ export async function loadRuntimeConfig(config: PageConfig): Promise<void> {
   const site = siteUrlFromConfig(config, '');
   if (!site) return;
   try {
-    const response = await fetch(`${site}/api/desktop-runtime-config`, {
-      cache: 'no-store',
-      signal: AbortSignal.timeout(RUNTIME_CONFIG_TIMEOUT_MS),
-    });
+    const response = await fetch(`${site}/api/desktop-runtime-config`, { cache: 'no-store' });
     if (!response.ok) throw new Error(`runtime config failed: ${response.status}`);
     config.claudeApiProxyEnabled = readProxySwitch(await response.json()) ?? config.claudeApiProxyEnabled;
     set(PROXY_SWITCH_KEY, config.claudeApiProxyEnabled);

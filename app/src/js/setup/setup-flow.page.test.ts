@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { commands } from 'vitest/browser';
 import type { InstallProgress } from '../core/bridge.ts';
 import type { SetupRequestOptions, SetupResult } from '../core/contracts/setup.ts';
+import { delay } from '../core/delay.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import { getRaw, KEYS, remove, set } from '../core/storage.ts';
 import { press } from '../testing/press.ts';
@@ -187,7 +188,7 @@ describe('at a start', () => {
     void flow.checkClaudeInstallation();
     byId('input-message', HTMLTextAreaElement).value = draft;
     byId('input-message').focus();
-    await pass(12_000);
+    await pass(60_000);
     expect(screen()).toBe(shown);
     if (shown === 'setup-auth-screen') expect(isShown('btn-leave-setup')).toBe(true);
   });
@@ -218,14 +219,16 @@ describe('at a start', () => {
     expect(screen()).toBe('setup-install-screen');
   });
 
-  test('a helper that hangs over advanced input leads to the video, which waits for Studio', async () => {
+  test('a helper that is slow to refuse advanced input leads to the video, which waits for Studio', async () => {
     set(KEYS.pluginSetupSeen, 'installed');
-    routes = { 'studio-mcp/status': never, 'enable-studio-mcp': never };
+    const slowRefusal = () =>
+      delay(20_000).then(() => ({ success: false, error: 'Studio keeps its settings' }));
+    routes = { 'studio-mcp/status': () => NO_ROUTE, 'enable-studio-mcp': slowRefusal };
     const isConnected = vi
       .spyOn(flow, 'getAdvancedInputConnectionStatus')
       .mockRejectedValue(new Error('gone'));
     const routed = flow.routeAfterProviderReady();
-    await pass(8000);
+    await pass(20_000);
     await routed;
     await flow.completeAdvancedInputSetup();
     expect(screen()).toBe('advanced-input-setup-screen');

@@ -8,7 +8,6 @@ import { isTyping } from '../ui/keys.ts';
 import { findTopModal } from '../ui/modals.ts';
 import { isShown, showChatScreen, showWelcomeScreen } from '../ui/screens.ts';
 import {
-  CLAUDE_PROBE_WAIT_MS,
   getVerifiedProviderAuthStatus,
   isKnownSignedOut,
   type LoginStatus,
@@ -73,9 +72,7 @@ export class SetupRouter {
   ): Promise<(() => void) | null> {
     const { hub, steps } = this;
     if (status?.installed && status.authenticated) {
-      const verified = await getVerifiedProviderAuthStatus(hub, provider, status, {
-        timeoutMs: CLAUDE_PROBE_WAIT_MS,
-      });
+      const verified = await getVerifiedProviderAuthStatus(hub, provider, status);
       if (verified.authenticated || (isOnboardingComplete() && !isKnownSignedOut(verified))) return null;
       return () => {
         steps.showAuthOptions(provider);

@@ -10,7 +10,7 @@ import { byId, el } from '../../ui/dom.ts';
 import { lacksRoute, orUnreachable } from '../helper-setup.ts';
 import type { Say } from '../setup-controls.ts';
 
-/** How long the probe may hold something up: the start of the application, or the login terminal. */
+/** How long the probe may hold up the login terminal. */
 export const CLAUDE_PROBE_WAIT_MS = 12_000;
 /** How long the probe may take when it is all that the user waits for. It runs a real prompt. */
 const CLAUDE_PROBE_LIMIT_MS = 60_000;
