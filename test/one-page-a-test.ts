@@ -4,7 +4,6 @@
  * would still have written reaches neither the storage nor the document of the next one, whose user has yet to type.
  */
 import { afterEach } from 'vitest';
-import { typing } from '../app/src/js/ui/typing.ts';
 
 /** Whoever needs more goes on for as long as there is a page. */
 const MOST_FRAMES = 20;
@@ -61,5 +60,4 @@ afterEach(async () => {
   for (const id of frames) window.cancelAnimationFrame(id);
   for (const id of moments) window.clearTimeout(id);
   endTimers();
-  typing.endWriting();
 });

@@ -1,9 +1,9 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { createTestPlatform, type TestPlatform } from './testing/test-platform.ts';
-import { checkAppUpdate, compareVersions, init, noteTyping } from './updates.ts';
+import { checkAppUpdate, compareVersions, init } from './updates.ts';
 import * as external from './window/open-external.ts';
 
 let answer = { status: 200, body: '' };
@@ -51,21 +51,4 @@ test('"Download Update" opens the download page', async () => {
   answer = { status: 200, body: '{"version":"2.0.0"}' };
   await checkAppUpdate('1.3.3');
   expect(platform.shown.at(-1)).toBe('browser: https://quorvex.example/download');
-});
-
-test('nobody is asked in the middle of a prompt', async () => {
-  answer = { status: 200, body: '{"version":"2.0.0"}' };
-  platform.pressedButton = 1;
-  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
-  noteTyping();
-  const check = checkAppUpdate('1.3.3');
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
-  vi.advanceTimersByTime(20_000);
-  noteTyping();
-  vi.advanceTimersByTime(29_900);
-  expect(platform.shown).toEqual([]);
-  vi.advanceTimersByTime(100);
-  vi.useRealTimers();
-  await check;
-  expect(platform.shown).toHaveLength(1);
 });

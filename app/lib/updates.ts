@@ -1,7 +1,6 @@
 import type { HostDialog, HostDialogParent, HostMessageBoxOptions } from '../platform/host-platform.ts';
 import { errorMessage } from '../src/js/core/errors.ts';
 import { asRecord, readText } from '../src/js/core/outside-values.ts';
-import { TypingPause } from '../src/js/core/typing-pause.ts';
 import { requestText } from './system/request.ts';
 import { openExternal } from './window/open-external.ts';
 
@@ -12,14 +11,6 @@ let mainWindow: HostDialogParent | null = null;
 
 export function init(options: { dialog: HostDialog; releasesUrl: string; siteUrl: string }): void {
   ({ dialog, releasesUrl, siteUrl } = options);
-}
-
-/** Unlike the page's dialogs, a box of the system takes the keyboard: who only thinks about the next word must not lose it. */
-const typing = new TypingPause(30_000);
-
-/** The page tells it while somebody writes there. */
-export function noteTyping(): void {
-  typing.noteKey();
 }
 
 /** Later dialogs belong to this window. */
@@ -59,8 +50,6 @@ export async function checkAppUpdate(installed: string): Promise<void> {
     console.log(`App version check: current=${installed}, latest=${version}`);
     if (compareVersions(version, installed) !== 1) return;
 
-    // The next blank would press "Download Update".
-    await new Promise<void>((resolve) => typing.whenOver(resolve));
     const options: HostMessageBoxOptions = {
       type: 'info',
       title: 'Update Available',

@@ -15,7 +15,6 @@ import { getSetting, setSetting } from '../settings-store.ts';
 import * as pluginInstaller from '../studio/plugin.ts';
 import * as rojo from '../studio/rojo.ts';
 import { deleteSecret, readSecrets, writeSecret } from '../system/secrets.ts';
-import { noteTyping } from '../updates.ts';
 import {
   focusMainWindow,
   getMainWindow,
@@ -150,7 +149,6 @@ function createOperations(platform: HostPlatform, launch: Launch): Operations {
     readPageStorage: () => pageStorage.read(),
     changePageStorage: (changedAt, changes) => pageStorage.change(changedAt, changes),
     confirmSaveBeforeExit,
-    noteTyping,
   };
 }
 

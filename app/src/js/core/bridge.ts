@@ -166,8 +166,6 @@ export interface BridgeRequests {
   changePageStorage(changedAt: number, changes: Record<string, string | null>): Result;
   /** The answer to `save-before-exit`. */
   confirmSaveBeforeExit(): void;
-  /** The user is writing: the host's own dialogs wait. */
-  noteTyping(): void;
 }
 
 /** The channel of each request: the method in kebab case, but for the three window buttons. */
@@ -212,7 +210,6 @@ export const REQUEST_CHANNELS = Object.freeze({
   readPageStorage: 'read-page-storage',
   changePageStorage: 'change-page-storage',
   confirmSaveBeforeExit: 'confirm-save-before-exit',
-  noteTyping: 'note-typing',
 } as const satisfies Record<keyof BridgeRequests, string>);
 
 /** The payload of each event that the host pushes. */

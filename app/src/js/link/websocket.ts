@@ -109,10 +109,9 @@ export class WebSocketManager implements WebSocketManagerApi {
 
   showErrorModal(): void {
     if (!findById(MODAL) || isShown(MODAL)) return;
-    showDialog(this.hub, MODAL, null, () => {
-      this.errorModalShows += 1;
-      this.reportErrorModal();
-    });
+    showDialog(this.hub, MODAL, null);
+    this.errorModalShows += 1;
+    this.reportErrorModal();
   }
 
   hideErrorModal(): void {

@@ -10,7 +10,6 @@ import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { ignoreStraySecondClicks } from '../ui/clicks.ts';
 import { byId } from '../ui/dom.ts';
 import { isShown, SETUP_SCREENS } from '../ui/screens.ts';
-import { typing } from '../ui/typing.ts';
 import { SetupFlow } from './setup-flow.ts';
 import { showStudioRestartToast } from './studio/studio-restart-toast.ts';
 
@@ -196,15 +195,15 @@ describe('at a start', () => {
   test.each([
     [true, 'workspace'],
     [false, 'advanced-input-setup-screen'],
-  ])('a returning user who has just sent a prompt (%s) sees the %s', async (hasSent, shown) => {
+  ])('a returning user who is writing a prompt (%s) sees the %s', async (isWriting, shown) => {
     beReturningUser();
     remove(KEYS.advancedInputSetupSeen);
     cliStatus.mockResolvedValue(SIGNED_IN);
     routes = { 'studio-mcp/status': () => NO_ROUTE, 'enable-studio-mcp': () => NO_ROUTE };
     void flow.checkClaudeInstallation();
-    if (hasSent) typing.noteKey();
+    byId('input-message', HTMLTextAreaElement).value = isWriting ? 'half' : '';
+    byId('input-message').focus();
     await pass(8000);
-    typing.endWriting();
     expect(screen()).toBe(shown);
   });
 

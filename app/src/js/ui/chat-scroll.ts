@@ -3,7 +3,7 @@
  * measured when the user scrolls and never when content arrives, so new content can't unpin a chat.
  */
 import { findById } from './dom.ts';
-import { isTextField } from './typing.ts';
+import { isTextField } from './keys.ts';
 
 /** Scrolled this near to its end, the chat still counts as being there. */
 const SCROLL_PIN_THRESHOLD_PX = 120;

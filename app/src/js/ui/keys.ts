@@ -1,11 +1,10 @@
-import { typing } from './typing.ts';
+const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"], [type="range"])';
 
-/**
- * Whether the keyboard is in a field that holds text, or in one whose text has just been sent: nothing that nobody has
- * asked for may take it away.
- */
+export const isTextField = (target: EventTarget | null) =>
+  target instanceof Element && target.matches(TEXT_FIELDS);
+
+/** Whether the keyboard is in a field that holds text: nothing that nobody has asked for may take it away. */
 export function isTyping(): boolean {
-  if (typing.isWriting) return true;
   const field = document.activeElement;
   return (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value !== '';
 }

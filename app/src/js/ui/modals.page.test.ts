@@ -124,17 +124,6 @@ test('a closed dialog leaves the focus to a user who has gone on', async () => {
   expect(document.activeElement?.id).toBe('input-message');
 });
 
-test('an alert that is called off before it shows leaves the keyboard in the field where the user writes', async () => {
-  const field = document.body.appendChild(el('input'));
-  field.focus();
-  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
-  modals.showAppAlertModal('', 'text');
-  modals.closeAppAlertModal();
-  await nextFrame();
-  expect(document.activeElement).toBe(field);
-  field.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
-});
-
 test('the keyboard goes to the composer when what opened the dialog has been deleted', async () => {
   const opener = document.body.appendChild(el('button'));
   opener.focus();
@@ -144,46 +133,22 @@ test('the keyboard goes to the composer when what opened the dialog has been del
   await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));
 });
 
-test('a dialog waits until nobody types, and leaves the keyboard in the text until Tab', () => {
-  vi.useFakeTimers();
+test('a dialog that comes up while somebody writes leaves the keyboard in the text until Tab', () => {
   const input = byId('input-message', HTMLTextAreaElement);
-  const press = (key: string) => input.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
-  const isOpen = () => byId('app-alert-modal').className === 'modal';
   input.focus();
-  press('a');
-  modals.showAppAlertModal('', 'called off');
-  modals.closeAppAlertModal();
   modals.showAppAlertModal('', 'text');
-  vi.advanceTimersByTime(2900);
-  press(' ');
-  vi.advanceTimersByTime(2900);
-  expect([isOpen(), document.activeElement]).toEqual([false, input]);
-  vi.advanceTimersByTime(100);
-  expect([isOpen(), document.activeElement]).toEqual([true, input]);
-  press('Tab');
+  expect([byId('app-alert-modal').className, document.activeElement]).toEqual(['modal', input]);
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
   expect(document.activeElement?.id).toBe('btn-close-app-alert');
   // Whatever opens or is drawn below the dialog from now on leaves the keyboard to it.
   input.focus();
   expect(document.activeElement?.id).toBe('btn-close-app-alert');
+});
 
-  modals.closeAppAlertModal();
-  input.focus();
-  press('a');
-  press('Enter');
-  modals.showAppAlertModal('', 'The answer to what was entered');
-  expect(document.activeElement?.id).toBe('btn-ok-app-alert');
-
-  modals.closeAppAlertModal();
-  input.focus();
-  press('Enter');
-  vi.advanceTimersByTime(300);
-  modals.showAppAlertModal('', 'It came between two prompts');
-  expect([isOpen(), document.activeElement]).toEqual([false, input]);
-
-  modals.closeAppAlertModal();
+test('whoever clicks into the composer just as a dialog comes up writes there', () => {
+  const input = byId('input-message', HTMLTextAreaElement);
+  modals.showAppAlertModal('', 'text');
   input.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
-  input.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', bubbles: true }));
-  modals.showAppAlertModal('', 'It came while the user dictated');
-  expect([isOpen(), document.activeElement]).toEqual([false, input]);
-  vi.useRealTimers();
+  input.focus();
+  expect(document.activeElement).toBe(input);
 });

@@ -2,8 +2,8 @@ import type { AppAlertOptions, ModalsApi } from '../core/contracts/link.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { byId, findById, setShown } from './dom.ts';
+import { isTextField } from './keys.ts';
 import { readAloud, speak } from './speak.ts';
-import { isTextField, typing, watchTyping } from './typing.ts';
 
 const DELETE_CHAT = 'chat-delete-confirm-modal';
 const DELETE_PROJECT = 'project-delete-confirm-modal';
@@ -57,11 +57,17 @@ function onFocus({ target, relatedTarget }: FocusEvent): void {
   else findPanel(dialog)?.focus();
 }
 
+/** Whoever was about to click into a text when a dialog came up writes on there. */
+function onPress({ target }: PointerEvent): void {
+  const dialog = isTextField(target) ? findTopModal() : null;
+  if (dialog) entered.delete(dialog);
+}
+
 /** Keeps the keyboard in whatever dialog is open, and until then where the user writes. */
 export function holdFocusInDialogs(): void {
-  watchTyping();
   document.addEventListener('keydown', onTab);
   document.addEventListener('focusin', onFocus);
+  document.addEventListener('pointerdown', onPress);
 }
 
 type FocusKeeper = Pick<ModalsApi, 'captureModalFocus' | 'restoreFocusAfterModal'>;
@@ -79,46 +85,18 @@ export function findWrittenText(modal: Element | null | undefined): TextField | 
   return [...textFieldsOf(modal)].find((field) => field.value !== (openedWith.get(field) ?? ''));
 }
 
-/** Calls off each dialog that waits for a pause in the user's typing. */
-const waitingDialogs = new Map<ElementId, () => void>();
-
-function callOffDialog(modalId: ElementId): void {
-  waitingDialogs.get(modalId)?.();
-  waitingDialogs.delete(modalId);
-}
-
 /**
- * The dialog takes the keyboard, which `hideDialog` gives back. Nobody who types has asked for one: it waits for a pause
- * then, and leaves the keyboard in the text. One that opens by itself names no control to focus.
+ * The dialog takes the keyboard, which `hideDialog` gives back. In a text it stays: the next word would answer the dialog.
  */
-export function showDialog(
-  keeper: FocusKeeper,
-  modalId: ElementId,
-  focused: HTMLElement | null,
-  onShown = () => {},
-): void {
-  callOffDialog(modalId);
-  let isWaiting = true;
-  const callOff = typing.whenOver(() => {
-    isWaiting = false;
-    waitingDialogs.delete(modalId);
-    const modal = findById(modalId);
-    keeper.captureModalFocus(modalId);
-    for (const field of textFieldsOf(modal)) openedWith.set(field, field.value);
-    if (!modal) return;
-    modal.classList.remove('hidden');
-    takeKeyboard(modal, focused);
-    onShown();
-  });
-  if (isWaiting) waitingDialogs.set(modalId, callOff);
-}
-
-function takeKeyboard(modal: Element, focused: HTMLElement | null): void {
+export function showDialog(keeper: FocusKeeper, modalId: ElementId, focused: HTMLElement | null): void {
+  keeper.captureModalFocus(modalId);
+  const modal = findById(modalId);
+  if (!modal) return;
+  for (const field of textFieldsOf(modal)) openedWith.set(field, field.value);
+  modal.classList.remove('hidden');
   entered.delete(modal);
-  const isAskedFor = focused !== null && !typing.isWriting;
-  if (isAskedFor) focused.focus();
-  else if (isTextField(document.activeElement)) speak(readAloud(modal));
-  else findPanel(modal)?.focus();
+  if (isTextField(document.activeElement)) speak(readAloud(modal));
+  else (focused ?? findPanel(modal))?.focus();
 }
 
 /** The dialog itself takes the focus where none of its buttons may: a key that was meant for the text must decide nothing. */
@@ -128,9 +106,8 @@ function findPanel(modal: Element): HTMLElement | null {
   return panel;
 }
 
-/** Also calls off a dialog that still waits. Where none is open, the keyboard stays where it is. */
+/** Where none is open, the keyboard stays where it is. */
 export function hideDialog(keeper: FocusKeeper, modalId: ElementId, preferredSelector?: string | null): void {
-  callOffDialog(modalId);
   const modal = findById(modalId);
   if (!modal || modal.classList.contains('hidden')) return;
   modal.classList.add('hidden');

@@ -13,7 +13,6 @@ import { ignoreStraySecondClicks } from '../ui/clicks.ts';
 import { byId, el, fromMarkup } from '../ui/dom.ts';
 import { Modals } from '../ui/modals.ts';
 import { isShown } from '../ui/screens.ts';
-import { typing } from '../ui/typing.ts';
 import { wireComposer } from './wire-composer.ts';
 import { wireMisc } from './wire-misc.ts';
 import { wireModals } from './wire-modals.ts';
@@ -80,14 +79,11 @@ test.each([
 });
 
 test('an Enter that was meant for the message reverts nothing when the question of a rewind comes up', async () => {
-  vi.useFakeTimers();
-  typing.noteKey();
+  byId('input-message').focus();
   showRewindModal(hub, false);
-  vi.advanceTimersByTime(3000);
-  vi.useRealTimers();
-  expect(isShown('edit-confirm-modal')).toBe(true);
   await userEvent.keyboard('{Enter}');
   expect(hub.calls).not.toContain('messageEditor.confirmRewind');
+  byId('input-message').blur();
   await userEvent.keyboard('{Enter}');
   expect(hub.calls).toContain('messageEditor.confirmRewind');
 });
@@ -127,7 +123,7 @@ test('a double click opens a dialog and leaves it open; a click beside it closes
 test.each(['Enter', 'Escape'])(
   '%s, still down from closing a dialog, neither sends nor stops',
   async (key) => {
-    byId('input-message').focus();
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     hub.showAppAlertModal('', 'text');
     await userEvent.keyboard(`{${key}}`);
     await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));

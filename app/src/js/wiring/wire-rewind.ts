@@ -1,7 +1,7 @@
 import type { Hub } from '../core/hub.ts';
 import { findById } from '../ui/dom.ts';
+import { isTextField } from '../ui/keys.ts';
 import { findTopModal } from '../ui/modals.ts';
-import { isTextField } from '../ui/typing.ts';
 import { onClicks } from './bind.ts';
 
 export function wireRewind(hub: Hub): void {
@@ -17,11 +17,7 @@ export function wireRewind(hub: Hub): void {
     // The key that opened the dialog may still be down.
     if (event.repeat) event.preventDefault();
     // A button that has the keyboard speaks for itself: Enter on "Cancel" must not revert. In a text it ends the prompt.
-    else if (event.target instanceof HTMLButtonElement || isTextField(event.target)) return;
-    else if (event.target instanceof Element && event.target.ariaModal) {
-      // The dialog has come up while the user was writing, and this key was meant for the text.
-      event.preventDefault();
-      findById('btn-rewind-and-revert')?.focus();
-    } else void hub.confirmRewind(true);
+    else if (!(event.target instanceof HTMLButtonElement || isTextField(event.target)))
+      void hub.confirmRewind(true);
   });
 }

@@ -14,7 +14,6 @@ import { findSavedModel } from '../../models/model-catalog.ts';
 import type { InboundFrame, Received } from '../../protocol/frames.ts';
 import { MSG } from '../../protocol/messages.ts';
 import { isKeyRefused, resolveEdgeUrlForApiKey } from '../../setup/sign-in/api-validation.ts';
-import { typing } from '../../ui/typing.ts';
 import { readReply } from '../receiving/payload.ts';
 import { withoutKeys } from '../telemetry/without-keys.ts';
 import { type OpenRun, OpenRuns } from './open-runs.ts';
@@ -176,7 +175,6 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
    * by it.
    */
   private isWriting(open: Chat | null): boolean {
-    if (typing.isWriting) return true;
     if (!open) return false;
     const { text, images } = readDraft(this.hub, open.id);
     return text.trim() !== '' || images.length > 0 || this.hub.messageEditor.isEditing(open);

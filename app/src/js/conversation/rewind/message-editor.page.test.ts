@@ -11,7 +11,6 @@ import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
 import { ignoreStraySecondClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
-import { typing } from '../../ui/typing.ts';
 import { RouteRetryAutopilot } from '../errors/route-retry-autopilot.ts';
 import { MessageHandler } from '../receiving/message-handler.ts';
 import { MessageSender } from '../sending/message-sender.ts';
@@ -460,21 +459,17 @@ test('whoever goes on typing while a turn stops for an edit neither reverts by t
   type('two');
   const request = hub.messageEditor.requestEdit(0);
   find('#input-message').focus();
-  typing.noteKey();
   receive(a, 'stopped');
   await request;
   expect(document.activeElement).toBe(find('#input-message'));
   type('three');
   await hub.messageEditor.confirmRewind(true);
-  typing.endWriting();
   expect([prompts(a), hub.isChatProcessing('a')]).toEqual([['one', 'two', 'three'], true]);
 });
 
-test('the question of a rewind that waits for a pause in the typing never comes up over another chat', async () => {
+test('the question of a rewind goes with its chat', async () => {
   turn(a, 'one', { 'game.A': 'a1' });
-  typing.noteKey();
   await hub.messageEditor.requestEdit(0);
-  typing.endWriting();
   hub.store.setActiveChat('b');
   await hub.messageEditor.confirmRewind(true);
   expect([game['game.A'], a.editBackup]).toEqual(['a1', undefined]);
