@@ -20,23 +20,47 @@ shareRun(
 
 const draft = () => run.page.$eval('#input-message', (input) => (input as HTMLTextAreaElement).value);
 
-const clickTwice = (selector: string) => run.click(selector, { count: 2 });
+/** Slower ones are two clicks. */
+const GAPS_MS = [50, 200, 400];
 
-test('a double click on Send sends, one on Stop stops and leaves the next prompt alone', async () => {
-  await run.newChat();
-  await run.page.type('#input-message', 'run for ever');
-  await clickTwice('#btn-send');
-  await run.waitForText('I am at it.');
-  await run.waitForTurn('running');
+/** Clicks once the element stands still, and again after `gapMs`, whatever is there by then. */
+async function clickTwice(selector: string, gapMs = 50): Promise<void> {
+  await run.hover(selector);
+  const place = await (await run.page.$(selector))?.clickablePoint();
+  if (!place) throw new Error(`${selector} has no place`);
+  const input = await run.page.createCDPSession();
+  const begun = Date.now();
+  for (const [clickCount, afterMs] of [
+    [1, 0],
+    [2, gapMs],
+  ] as const) {
+    await new Promise((resolve) => setTimeout(resolve, begun + afterMs - Date.now()));
+    // With times of its own, so that a busy machine clicks no slower.
+    const timestamp = (begun + afterMs) / 1000;
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await input.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount, timestamp });
+  }
+  await input.detach();
+}
 
-  await run.page.type('#input-message', 'half a sen');
-  await clickTwice('#btn-send');
-  // Straight on, while the button waits for the turn's end.
-  await run.page.keyboard.type('tence');
-  await run.waitForTurn('over');
-  expect(await draft()).toBe('half a sentence');
-  expect(await run.page.evaluate('app.store.get("processingChatIds").size')).toBe(0);
-});
+test.each(GAPS_MS)(
+  'a double click of %i ms on Send sends, one on Stop stops and leaves the next prompt alone',
+  async (gapMs) => {
+    await run.newChat();
+    await run.page.type('#input-message', 'run for ever');
+    await clickTwice('#btn-send', gapMs);
+    await run.waitForText('I am at it.');
+    await run.waitForTurn('running');
+
+    await run.page.type('#input-message', 'half a sen');
+    await clickTwice('#btn-send', gapMs);
+    // Straight on, while the button waits for the turn's end.
+    await run.page.keyboard.type('tence');
+    await run.waitForTurn('over');
+    expect(await draft()).toBe('half a sentence');
+    expect(await run.page.evaluate('app.store.get("processingChatIds").size')).toBe(0);
+  },
+);
 
 test('a double click on the × of a picture removes one', async () => {
   await run.newChat();
@@ -67,19 +91,29 @@ test('a chat that is opened by its tab shows in place of the settings, also by k
   await run.page.waitForSelector('#settings-modal', { hidden: true });
 });
 
-test('a press that began on a button counts for it, though its row is drawn anew before the release', async () => {
+test('the chat does not scroll under a pressed mouse button', async () => {
   const { page } = run;
-  await openMcp(run);
-  await run.setSwitches({ faults: [{ route: 'POST /setup/mcp/test', effect: 'hang', times: 1 }] });
-  await pasteServers(run, { pressed: { command: 'npx' } });
-  await run.waitForText('Checking…', '[data-server="pressed"]');
-  await page.hover('[data-control="edit:pressed"]');
+  await run.newChat();
+  await page.evaluate(`{
+    const content = 'A line.\\n\\n'.repeat(20);
+    app.activeChat.timeline = ['a', 'b', 'c'].map((id) => ({ id, type: 'assistant', timestamp: 1, content }));
+    app.messageRenderer.render();
+  }`);
+  const grow = () =>
+    page.evaluate(async () => {
+      const scroller = document.querySelector('#chat-messages-scroll');
+      const more = document.createElement('p');
+      more.style.height = '200px';
+      const before = scroller?.scrollTop ?? 0;
+      document.querySelector('#messages')?.append(more);
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      return Math.round((scroller?.scrollTop ?? 0) - before);
+    });
+  expect(await grow()).toBeGreaterThan(100);
+  await page.hover('#messages');
   await page.mouse.down();
-  const row = await page.$('[data-server="pressed"]');
-  await page.evaluate(`document.querySelector('[data-control="switch:pressed"]').click()`);
-  await page.waitForFunction((before) => !before?.isConnected, {}, row);
+  expect(await grow()).toBe(0);
   await page.mouse.up();
-  await page.waitForSelector('#mcp-server-name-input');
 });
 
 test('a press that meets a dialog in the moment in which it opens by itself goes to what lies below', async () => {
@@ -134,7 +168,6 @@ const PLACES: [string[], string[]][] = [
   [[...section('mcp'), '#mcp-panel [data-control="add"]'], ['.mcp-editor .link-btn']],
   [section('general'), ['#btn-close-settings', '#btn-cancel-settings', '#btn-settings']],
   [[...section('general'), '#btn-return-login-screen'], ['#btn-leave-setup']],
-  [['#composer-model-trigger', '[data-ai-mode="subscription"]'], ['[data-ai-mode="credits"]']],
   [[], ['#composer-model-trigger', '#composer-extras-trigger', '#btn-new-chat', '.message-edit-btn']],
 ];
 
@@ -150,7 +183,7 @@ test('a double click leaves the user where a single one does, with the focus in 
   await openMcp(run);
   await pasteServers(run, { docs: { url: 'https://docs.example/mcp' }, tools: { command: 'npx' } });
 
-  async function clickIn(steps: string[], control: string, count: number): Promise<unknown> {
+  async function clickIn(steps: string[], control: string, gapMs: number | null): Promise<unknown> {
     await page.keyboard.press('Escape');
     await page.evaluate(`app.closeSettings(); app.setActiveChat('${chatId}')`);
     await page.evaluate(STILL_STATE);
@@ -160,14 +193,18 @@ test('a double click leaves the user where a single one does, with the focus in 
     }
     await page.evaluate(STILL_STATE);
     await page.waitForSelector(control, { visible: true });
-    await page.click(control, { count });
+    if (gapMs === null) await page.click(control);
+    else await clickTwice(control, gapMs);
     return page.evaluate(STILL_STATE);
   }
 
+  const differing: string[] = [];
   for (const [steps, controls] of PLACES) {
     for (const control of controls) {
-      const single = await clickIn(steps, control, 1);
-      expect(await clickIn(steps, control, 2), control).toBe(single);
+      const single = await clickIn(steps, control, null);
+      for (const gapMs of [50, 200])
+        if ((await clickIn(steps, control, gapMs)) !== single) differing.push(`${control}, ${gapMs} ms`);
     }
   }
+  expect(differing).toEqual([]);
 });

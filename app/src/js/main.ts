@@ -3,8 +3,7 @@ import { openSecrets } from './core/secrets.ts';
 import { openSharedStorage } from './core/shared-storage.ts';
 import { showSecretNotStoredToast } from './settings/not-stored-toast.ts';
 import { coverWorkspaceOfNewUser } from './setup/setup-stage.ts';
-import { ignoreStraySecondClicks } from './ui/clicks.ts';
-import { clickWhatWasPressed } from './ui/presses.ts';
+import { ignoreHastyClicks } from './ui/clicks.ts';
 import { installGlobalRendererDiagnostics } from './wiring/error-reporter.ts';
 import { wireTitlebar } from './wiring/wire-titlebar.ts';
 
@@ -15,8 +14,7 @@ declare global {
 
 async function start(): Promise<void> {
   installGlobalRendererDiagnostics();
-  ignoreStraySecondClicks();
-  clickWhatWasPressed();
+  ignoreHastyClicks();
   // The window can be closed however long the start takes, and even when it fails.
   wireTitlebar();
   coverWorkspaceOfNewUser();

@@ -7,7 +7,7 @@ import type { ElementId } from '../core/element-ids.ts';
 import { getRaw, KEYS, remove, set } from '../core/storage.ts';
 import { press } from '../testing/press.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
-import { ignoreStraySecondClicks } from '../ui/clicks.ts';
+import { ignoreHastyClicks } from '../ui/clicks.ts';
 import { byId } from '../ui/dom.ts';
 import { isShown, SETUP_SCREENS } from '../ui/screens.ts';
 import { SetupFlow } from './setup-flow.ts';
@@ -359,7 +359,7 @@ describe('the install screen', () => {
   });
 
   test('a double-click on the screen before does not act on this one', () => {
-    ignoreStraySecondClicks();
+    ignoreHastyClicks();
     press(document.body);
     flow.showInstallScreen('codex');
     press(byId('btn-install-provider-claude'), 2);

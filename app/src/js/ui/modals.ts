@@ -12,7 +12,7 @@ const APP_ALERT = 'app-alert-modal';
 const CANNOT_BE_UNDONE = 'This cannot be undone.';
 
 /** A control that can take the focus where the user sees it. */
-export function isFocusableVisible(element: Element | null | undefined): element is HTMLElement {
+export function isFocusableVisible(element: unknown): element is HTMLElement {
   if (!(element instanceof HTMLElement) || element.matches(':disabled')) return false;
   const { display, visibility } = getComputedStyle(element);
   if (display === 'none' || visibility === 'hidden') return false;
@@ -72,17 +72,14 @@ export function holdFocusInDialogs(): void {
 
 type FocusKeeper = Pick<ModalsApi, 'captureModalFocus' | 'restoreFocusAfterModal'>;
 
-/** What each text field of a dialog held when the dialog opened. */
-const openedWith = new WeakMap<TextField, string>();
+/** What each text area of a dialog held when the dialog opened. */
+const openedWith = new WeakMap<HTMLTextAreaElement, string>();
 
-type TextField = HTMLInputElement | HTMLTextAreaElement;
+const textsOf = (modal: Element | null | undefined) => modal?.querySelectorAll('textarea') ?? [];
 
-const textFieldsOf = (modal: Element | null | undefined) =>
-  modal?.querySelectorAll<TextField>('input, textarea') ?? [];
-
-/** The field of a dialog in which the user has written something that closing would discard. */
-export function findWrittenText(modal: Element | null | undefined): TextField | undefined {
-  return [...textFieldsOf(modal)].find((field) => field.value !== (openedWith.get(field) ?? ''));
+/** The text area of a dialog with words that closing would discard. A line is soon typed again. */
+export function findWrittenText(modal: Element | null | undefined): HTMLTextAreaElement | undefined {
+  return [...textsOf(modal)].find((field) => field.value !== (openedWith.get(field) ?? ''));
 }
 
 /**
@@ -92,7 +89,7 @@ export function showDialog(keeper: FocusKeeper, modalId: ElementId, focused: HTM
   keeper.captureModalFocus(modalId);
   const modal = findById(modalId);
   if (!modal) return;
-  for (const field of textFieldsOf(modal)) openedWith.set(field, field.value);
+  for (const field of textsOf(modal)) openedWith.set(field, field.value);
   modal.classList.remove('hidden');
   entered.delete(modal);
   if (isTextField(document.activeElement)) speak(readAloud(modal));

@@ -9,7 +9,7 @@ import { asSafeMarkup } from '../core/markup.ts';
 import { WebSocketManager } from '../link/websocket.ts';
 import { loadStyles } from '../testing/load-styles.ts';
 import { createTestChat, createTestHub } from '../testing/test-hub.ts';
-import { ignoreStraySecondClicks } from '../ui/clicks.ts';
+import { ignoreHastyClicks } from '../ui/clicks.ts';
 import { byId, el, fromMarkup } from '../ui/dom.ts';
 import { Modals } from '../ui/modals.ts';
 import { isShown } from '../ui/screens.ts';
@@ -27,7 +27,7 @@ const askToDelete = () => hub.showDeleteChatModal('chat-1', 'default');
 const opener = el('button', { on: { click: askToDelete } }, 'Delete');
 
 beforeAll(async () => {
-  ignoreStraySecondClicks();
+  ignoreHastyClicks();
   await loadStyles();
   const partials = await Promise.all(
     [...dialogs.matchAll(/include (\S+)\/(\S+)\.html/g)].map(

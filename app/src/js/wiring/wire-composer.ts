@@ -12,9 +12,11 @@ export function wireComposer(hub: Hub): void {
   wireInput(hub);
   onClicks({
     'btn-send': (event) => {
-      hub.createRipple(event, byId('btn-send'));
       // If the focus stayed on the button, the first blank of the next prompt would stop the turn.
       byId('input-message').focus();
+      // The first click has made another button of it: however slow, the second one of a double click means nothing.
+      if (event.detail > 1) return;
+      hub.createRipple(event, byId('btn-send'));
       hub.messageSender.send(true);
     },
     'btn-add-image': () => hub.openComposerFilePicker(),

@@ -132,14 +132,18 @@ function wireProjects(hub: Hub): void {
   onEnter(findById('input-folder-api-key', HTMLInputElement), () => hub.saveFolderApiKey());
 }
 
-/** A click beside a dialog closes it, unless the dialog needs an answer or holds what somebody has written. */
+/** A click beside a dialog closes it, unless the dialog needs an answer or holds a text that is not saved. */
 function wireBackdrops(hub: Hub): void {
   const closers = dialogClosers(hub);
-  for (const backdrop of document.querySelectorAll('.modal-backdrop:not(.no-close)')) {
+  for (const backdrop of document.querySelectorAll<HTMLElement>('.modal-backdrop:not(.no-close)')) {
     const modal = backdrop.closest('.modal');
     const close = closers.get(modal?.id ?? '');
     if (!close) continue;
-    backdrop.addEventListener('click', () => {
+    // The keyboard stays in the dialog.
+    backdrop.addEventListener('mousedown', (event) => event.preventDefault());
+    backdrop.addEventListener('click', ({ detail }) => {
+      // A double click that has opened the dialog leaves it open.
+      if (detail > 1) return;
       const written = findWrittenText(modal);
       if (written) written.focus();
       else close();

@@ -1,5 +1,5 @@
 import { shellBridge } from '../core/platform.ts';
-import { findById } from '../ui/dom.ts';
+import { closestToTarget, findById } from '../ui/dom.ts';
 import { isFocusableVisible } from '../ui/modals.ts';
 import { isShown } from '../ui/screens.ts';
 
@@ -10,9 +10,13 @@ function focusComposer(): void {
   findById('input-message')?.focus();
 }
 
-/** A button that goes, or is disabled, by being pressed leaves the keyboard to nobody. */
+let isOnDisabled = false;
+
+/** A button that goes, or is disabled, by being pressed leaves the keyboard to nobody, and so does a press on a disabled one. */
 function onFocusLost({ target, relatedTarget }: FocusEvent): void {
   if (relatedTarget || !document.hasFocus()) return;
+  // At once: the next letter may come before any timer.
+  if (isOnDisabled && isFocusableVisible(target)) target.focus({ preventScroll: true });
   // By then a redrawn list has given the focus to the button's successor.
   setTimeout(() => {
     const isLost = document.activeElement === document.body;
@@ -32,11 +36,17 @@ export function wireWindow(): void {
   }
   function onRelease(): void {
     isPressed = false;
+    isOnDisabled = false;
     if (isBack && getSelection()?.isCollapsed !== false) focusComposer();
     isBack = false;
   }
 
-  window.addEventListener('pointerdown', () => (isPressed = true), { capture: true });
+  function onPress(event: PointerEvent): void {
+    isPressed = true;
+    isOnDisabled = closestToTarget(event, 'button:disabled') !== null;
+  }
+
+  window.addEventListener('pointerdown', onPress, { capture: true });
   for (const end of ['pointerup', 'pointercancel'])
     window.addEventListener(end, onRelease, { capture: true });
   const bridge = shellBridge();

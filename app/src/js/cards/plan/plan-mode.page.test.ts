@@ -4,7 +4,7 @@ import type { NewTimelineItem } from '../../core/records.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
 import { mountComposer } from '../../testing/composer-kit.ts';
 import { press as clickOnce } from '../../testing/press.ts';
-import { ignoreStraySecondClicks } from '../../ui/clicks.ts';
+import { ignoreHastyClicks } from '../../ui/clicks.ts';
 import { byId } from '../../ui/dom.ts';
 import { PlanModeManager } from './plan-mode-manager.ts';
 
@@ -109,7 +109,7 @@ test("the second click of a double-click doesn't reach the composer that the fir
   store({ ...QUESTIONS, questions: [{ question: 'Which?', options }] });
   const send = vi.fn();
   byId('btn-send').addEventListener('click', send);
-  ignoreStraySecondClicks();
+  ignoreHastyClicks();
   choose(0);
   clickOnce(button('Submit Answers'));
   clickOnce(byId('btn-send'), 2);

@@ -9,7 +9,7 @@ import { press } from '../../testing/press.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
 import { MessageRenderer } from '../../timeline/list/message-renderer.ts';
-import { ignoreStraySecondClicks } from '../../ui/clicks.ts';
+import { ignoreHastyClicks } from '../../ui/clicks.ts';
 import { el } from '../../ui/dom.ts';
 import { RouteRetryAutopilot } from '../errors/route-retry-autopilot.ts';
 import { MessageHandler } from '../receiving/message-handler.ts';
@@ -495,7 +495,7 @@ test('Cancel brings back no Codex thread of a model that the chat has left', asy
 });
 
 test('the second half of a double click or press neither saves an edit nor opens one', async () => {
-  ignoreStraySecondClicks();
+  ignoreHastyClicks();
   press(document.body);
   const clickAgain = (selector: string) => press(find(selector), 2);
   const enter = () => box().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { press as pressOnce } from '../../testing/press.ts';
-import { ignoreStraySecondClicks } from '../../ui/clicks.ts';
+import { ignoreHastyClicks } from '../../ui/clicks.ts';
 import { byId } from '../../ui/dom.ts';
 import type { SkillImportResult } from '../import/import-records.ts';
 import { skillsStorageKey } from '../library/mirror.ts';
@@ -360,7 +360,7 @@ test('a built-in skill that ships later gives way to the user’s own of that na
 });
 
 test('a double click on Discard discards one skill, not also the next', async () => {
-  ignoreStraySecondClicks();
+  ignoreHastyClicks();
   const set_aside = ['a', 'b'].map((name) => ({ skill: testSkill(name), reason: 'full' }));
   localStorage.setItem(skillsStorageKey('test-key'), JSON.stringify({ set_aside }));
   const { manager } = await openPanel();
