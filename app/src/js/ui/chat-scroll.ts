@@ -85,6 +85,9 @@ function noticeScrolling(scroller: HTMLElement): void {
 
 const isLeaving = (): boolean => performance.now() < leavesUntil;
 
+/** Nothing moves from under a button while it is pressed. */
+const isPressed = (scroller: HTMLElement): boolean => scroller.matches(':active');
+
 function isPinned(): boolean {
   return distanceFromEnd <= SCROLL_PIN_THRESHOLD_PX && !isLeaving();
 }
@@ -102,7 +105,7 @@ function scrollToEnd(scroller: HTMLElement): void {
  */
 function holdEnd(): void {
   const scroller = trackedScroller;
-  if (!scroller || !holdsEnd || isLeaving()) return;
+  if (!scroller || !holdsEnd || isLeaving() || isPressed(scroller)) return;
   // Both heights are rounded, so a part of a pixel may always be left.
   if (scroller.scrollTop === endPosition && measureDistance(scroller) >= 1) scrollToEnd(scroller);
 }
@@ -134,9 +137,9 @@ export function scrollChatMessagesToEnd({ force = false } = {}): void {
     if (!current) return;
     track(current);
     if (!forced) noticeScrolling(current);
-    if (forced || isPinned()) scrollToEnd(current);
     // The wheel may have turned a box within the chat, or have stopped near the end.
-    else if (isLeaving()) scrollChatMessagesToEnd();
+    if (isPressed(current) || (isLeaving() && !forced)) scrollChatMessagesToEnd({ force: forced });
+    else if (forced || isPinned()) scrollToEnd(current);
   });
 }
 
