@@ -45,7 +45,7 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   },
 
   navigateChat(direction) {
-    this.sidebar.navigateChat(direction);
+    return this.sidebar.navigateChat(direction);
   },
   toggleSidebar() {
     this.sidebar.toggleSidebar();

@@ -88,15 +88,15 @@ test('an Enter that was meant for the message reverts nothing when the question 
   expect(hub.calls).toContain('messageEditor.confirmRewind');
 });
 
-test.each(['edit-confirm-modal', 'folder-custom-prompt-modal'] as const)(
-  'the chat behind %s stays on screen',
-  (dialog) => {
-    show(dialog);
-    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true }));
-    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true }));
-    expect(hub.calls).toEqual([]);
-  },
-);
+test('the shortcuts of chats work over dialogs, and close them for the chat that they open', () => {
+  askToDelete();
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true }));
+  expect(isShown('chat-delete-confirm-modal')).toBe(false);
+  askToDelete();
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true }));
+  expect(isShown('chat-delete-confirm-modal')).toBe(false);
+  expect(hub.calls).toEqual(['chatManager.createInProject', 'sidebar.navigateChat']);
+});
 
 test('a dialog that came up below another gets the keyboard when that one goes', async () => {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();

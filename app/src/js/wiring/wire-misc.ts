@@ -1,10 +1,10 @@
 /** What the whole document listens to. */
+import { showChatRow } from '../chats/navigation/sidebar.ts';
 import type { Hub } from '../core/hub.ts';
 import { findProjectByChatId } from '../core/project-of-chat.ts';
 import { closestToTarget, findById } from '../ui/dom.ts';
 import { isComposing } from '../ui/keys.ts';
 import { findTopModal, findWrittenText } from '../ui/modals.ts';
-import { isSetupUp, isShown } from '../ui/screens.ts';
 import { dialogClosers } from './bind.ts';
 
 export function wireMisc(hub: Hub): void {
@@ -21,25 +21,28 @@ function closeMenus(hub: Hub, event: MouseEvent): void {
 function onShortcut(hub: Hub, event: KeyboardEvent): void {
   if (isComposing(event)) return;
   if (event.key === 'Escape' && !event.repeat) closeTopDialog(hub);
-  // In the fields of what covers the chats these are cursor keys on macOS, and a dialog may ask about the chat behind it.
-  const isCovered = isShown('settings-modal') || isSetupUp() || findTopModal() !== undefined;
-  if (!isCovered && event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
+  if (event.altKey && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
     event.preventDefault();
-    finishName();
-    hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
+    uncoverChat(hub);
+    void hub.navigateChat(event.key === 'ArrowUp' ? -1 : 1);
   }
   if ((event.ctrlKey || event.metaKey) && (event.key === 't' || event.key === 'n')) {
     event.preventDefault();
-    if (isCovered) return;
-    finishName();
+    uncoverChat(hub);
     createChatBesideActive(hub);
   }
 }
 
-/** Only the top one: one below it may hold typed text. A line is soon typed again, but a text goes with its own Cancel alone. */
+/** Only the top one: one below it may hold typed text, which goes with its own Cancel alone. */
 function closeTopDialog(hub: Hub): void {
   const modal = findTopModal();
-  if (!(findWrittenText(modal) instanceof HTMLTextAreaElement)) dialogClosers(hub).get(modal?.id ?? '')?.();
+  if (!findWrittenText(modal)) dialogClosers(hub).get(modal?.id ?? '')?.();
+}
+
+/** For the chat that is opened next. */
+function uncoverChat(hub: Hub): void {
+  closeTopDialog(hub);
+  finishName();
 }
 
 /** A name that is edited in the sidebar keeps the keyboard, and would take what is written for the next chat. */
@@ -52,6 +55,6 @@ function finishName(): void {
 
 function createChatBesideActive(hub: Hub): void {
   const project = findProjectByChatId(hub.projects, hub.activeChat?.id);
-  if (project) hub.chatManager.createInProject(project.id);
-  else hub.createNewChat();
+  const chat = project ? hub.chatManager.createInProject(project.id) : hub.createNewChat();
+  if (chat) showChatRow(chat.id);
 }

@@ -23,6 +23,14 @@ function neighbour<Entry>(
   return entries[active + direction];
 }
 
+/** Scrolls the sidebar as little as needed. */
+export function showChatRow(chatId: string): void {
+  const behavior = prefersReducedMotion() ? 'instant' : 'smooth';
+  document
+    .querySelector(`.chat-item[data-chat-id="${CSS.escape(chatId)}"]`)
+    ?.scrollIntoView({ behavior, block: 'nearest' });
+}
+
 /** The frame around the project tree: collapsed or not, the chat above and below, room for the composer. */
 export class Sidebar implements SidebarApi {
   private readonly narrowWindow = matchMedia(NARROW_WINDOW);
@@ -104,7 +112,7 @@ export class Sidebar implements SidebarApi {
   }
 
   /** Opens the chat above or below the active one, closed folders and hidden pages included. */
-  navigateChat(direction: -1 | 1): void {
+  async navigateChat(direction: -1 | 1): Promise<void> {
     const { hub } = this;
     // The tree lists the newest project first.
     const entries = hub.projects
@@ -112,10 +120,8 @@ export class Sidebar implements SidebarApi {
       .flatMap((project) => hub.getSortedChats(project.chats).map((chat) => ({ chat, project })));
     const target = neighbour(entries, ({ chat }) => chat.id === hub.activeChat?.id, direction);
     if (!target) return;
-    void hub.setActiveChat(target.chat.id, target.project.id);
-    const behavior = prefersReducedMotion() ? 'instant' : 'smooth';
-    document
-      .querySelector(`.chat-item[data-chat-id="${CSS.escape(target.chat.id)}"]`)
-      ?.scrollIntoView({ behavior, block: 'nearest' });
+    // In a closed folder the chat has a row only once it is open.
+    await hub.setActiveChat(target.chat.id, target.project.id);
+    showChatRow(target.chat.id);
   }
 }

@@ -108,7 +108,7 @@ export interface ProjectManagerApi {
   create(): void;
   showNewModal(): void;
   closeNewModal(): void;
-  createWithoutDirectory(): Promise<void>;
+  createWithoutDirectory(): void;
   createWithDirectory(): Promise<void>;
   delete(projectId: string): void;
   showConfigureDirModal(projectId: string): void;
@@ -117,7 +117,7 @@ export interface ProjectManagerApi {
   removeDirectory(projectId: string): void;
   showFolderApiKeyModal(projectId: string): void;
   closeFolderApiKeyModal(): void;
-  saveFolderApiKey(): Promise<void>;
+  saveFolderApiKey(): void;
   /** Back to the account's own key. */
   clearApiKey(projectId: string): void;
   showCustomPromptModal(projectId: string): void;
@@ -160,7 +160,7 @@ export interface SidebarApi {
   applySidebarState(): void;
   toggleSidebar(): void;
   holdSections(isOpen: boolean): void;
-  navigateChat(direction: -1 | 1): void;
+  navigateChat(direction: -1 | 1): Promise<void>;
 }
 
 export interface TitlebarTabsApi {
