@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import markup from '../../markup/composer/announcements.html?raw';
 import { asSafeMarkup } from '../core/markup.ts';
-import { KEYS } from '../core/storage.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { byId, el, fromMarkup } from '../ui/dom.ts';
 
@@ -36,6 +35,7 @@ test.each([
 
 test('each shows until it is closed; Fable never on credits', async () => {
   await announce();
+  expect(document.activeElement).toBe(byId('btn-astra-try'));
   hub.closeAstraAnnouncement();
   hub.updateModelSelection({ useQuorvexCredits: true });
   expect(await announce()).toBe(false);
@@ -46,13 +46,12 @@ test('each shows until it is closed; Fable never on credits', async () => {
   expect([await announce(), shown()]).toEqual([false, '']);
 });
 
-test('whoever begins to type while the sign-ins are read keeps the keyboard, and hears of it another time', async () => {
+test('whoever begins to type while the sign-ins are read sees it too, and keeps the keyboard', async () => {
   const announced = announce();
   const editor = byId('input-message', HTMLTextAreaElement);
   editor.focus();
   editor.value = 'make';
-  expect([await announced, document.activeElement]).toEqual([false, editor]);
-  expect(localStorage.getItem(KEYS.astraAnnouncementShown)).toBeNull();
+  expect([await announced, document.activeElement]).toEqual([true, editor]);
 });
 
 test('sign-ins that cannot be read announce nothing', async () => {

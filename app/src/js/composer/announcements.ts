@@ -1,28 +1,30 @@
-/** Tells a returning user once of a new model that they can run. One that is held back may come at a later start. */
+/** Tells a returning user once of a new model that they can run. */
 import type { AnnouncementOperations, ModelAuthMap } from '../core/contracts/composer.ts';
 import type { ElementId } from '../core/element-ids.ts';
 import type { Hub } from '../core/hub.ts';
 import { getBool, KEYS, set } from '../core/storage.ts';
 import { isModelAvailableOnPlatform } from '../models/release-availability.ts';
 import { findById } from '../ui/dom.ts';
-import { isTyping } from '../ui/keys.ts';
 import { hideDialog, showDialog } from '../ui/modals.ts';
 
 interface Announcement {
   model: string;
   modalId: ElementId;
+  tryButtonId: ElementId;
   shownKey: string;
 }
 
 const ASTRA: Announcement = {
   model: 'gpt-6-astra',
   modalId: 'astra-announcement-modal',
+  tryButtonId: 'btn-astra-try',
   shownKey: KEYS.astraAnnouncementShown,
 };
 
 const FABLE_51: Announcement = {
   model: 'claude-fable-5-1[1m]',
   modalId: 'fable51-announcement-modal',
+  tryButtonId: 'btn-fable51-try',
   shownKey: KEYS.fable51AnnouncementShown,
 };
 
@@ -39,10 +41,9 @@ async function isSignedIn(hub: Hub, provider: keyof ModelAuthMap): Promise<boole
   }
 }
 
-function show(hub: Hub, { modalId, shownKey }: Announcement): boolean {
-  // The next blank of someone who is typing would press the button that changes the model.
-  if (!findById(modalId) || getBool(shownKey) || isTyping()) return false;
-  showDialog(hub, modalId, null);
+function show(hub: Hub, { modalId, tryButtonId, shownKey }: Announcement): boolean {
+  if (!findById(modalId) || getBool(shownKey)) return false;
+  showDialog(hub, modalId, findById(tryButtonId));
   return true;
 }
 
