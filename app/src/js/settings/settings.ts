@@ -11,7 +11,6 @@ import { getRaw, KEYS, set } from '../core/storage.ts';
 import { siteUrlFromConfig } from '../core/urls.ts';
 import {
   clearApiKeyValidation,
-  isKeyRefused,
   readKeyToSave,
   validateApiKeyAtStartup,
 } from '../setup/sign-in/api-validation.ts';
@@ -99,8 +98,6 @@ export class Settings implements SettingsApi {
     this.unsaved.forget();
     this.hide();
     this.nameOpenEditors();
-    // A Save that still waits for the key's check ends with this.
-    this.keyField.value = '';
   }
 
   /** For a look at a chat. */
@@ -118,13 +115,12 @@ export class Settings implements SettingsApi {
   }
 
   async save(): Promise<void> {
-    const { hub, keyField } = this;
-    if (keyField.classList.contains('input-invalid') && isKeyRefused(keyField.value)) {
-      keyField.focus();
-      return;
-    }
-    // Nothing that was written waits for the key's check, during which the page can be closed and filled anew.
-    const promptSaved = this.saveCustomPrompt(byId('input-custom-prompt', HTMLTextAreaElement).value);
+    const { hub } = this;
+    const key = readKeyToSave('input-api-key');
+    if (key === null) return;
+    const isNewKey = key !== hub.apiKey;
+    const isKnownValid = this.keyField.classList.contains('input-valid');
+    hub.setAccountKey(key);
     const subagent = byId('codex-playtest-subagent-select', HTMLSelectElement).value;
     // "Automatic" also stands in for a choice that only the account's other route can run.
     if (subagent !== hub.getEffectiveCodexPlaytestSubagentModelPreference())
@@ -132,14 +128,7 @@ export class Settings implements SettingsApi {
     for (const row of switchesThatActAt('save')) row.write(hub, checkboxOf(row).checked);
 
     const { activeElement: pressed } = document;
-    const [key, isPromptSaved] = await Promise.all([
-      readKeyToSave('input-api-key', 'api-key-error', hub.apiKey),
-      promptSaved,
-    ]);
-    if (key === null) return;
-    const isNewKey = key !== hub.apiKey;
-    const isKnownValid = keyField.classList.contains('input-valid');
-    hub.setAccountKey(key);
+    const isPromptSaved = await this.saveCustomPrompt(byId('input-custom-prompt', HTMLTextAreaElement).value);
     // Whoever has gone on to another control meanwhile isn't done with the page.
     if (isPromptSaved && document.activeElement === pressed) this.close();
     else if (!isPromptSaved)

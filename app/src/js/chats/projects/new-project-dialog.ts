@@ -8,7 +8,6 @@ import { hideDialog, showDialog } from '../../ui/modals.ts';
 import { createProject, projectNameFromFolder } from './create-project.ts';
 
 const keyField = () => byId('input-project-api-key', HTMLInputElement);
-const readKey = () => readKeyToSave('input-project-api-key', 'project-api-key-error');
 
 export function showNewProjectDialog(hub: Hub): void {
   setShown('project-api-key-note', !hub.secrets.persistent);
@@ -21,15 +20,15 @@ export function closeNewProjectDialog(hub: Hub): void {
   hideDialog(hub, 'new-project-modal');
 }
 
-export async function createWithoutDirectory(hub: Hub): Promise<void> {
-  const apiKey = await readKey();
+export function createWithoutDirectory(hub: Hub): void {
+  const apiKey = readKeyToSave('input-project-api-key');
   if (apiKey === null) return;
   closeNewProjectDialog(hub);
   createProject(hub, { apiKey });
 }
 
 export async function createWithDirectory(hub: Hub): Promise<void> {
-  const apiKey = await readKey();
+  const apiKey = readKeyToSave('input-project-api-key');
   if (apiKey === null) return;
   closeNewProjectDialog(hub);
   const workingDir = await shellBridge()?.selectDirectory?.();

@@ -3,6 +3,7 @@ import { accountOnScreen } from '../../core/accounts.ts';
 import type { ProjectManagerApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, Project } from '../../core/records.ts';
+import { readKeyToSave } from '../../setup/sign-in/api-validation.ts';
 import { hideDialog } from '../../ui/modals.ts';
 import { ProjectSyncManager } from '../storage/project-sync-manager.ts';
 import { activateProject } from './active-project.ts';
@@ -104,8 +105,8 @@ export class ProjectManager implements ProjectManagerApi {
     closeNewProjectDialog(this.hub);
   }
 
-  createWithoutDirectory(): Promise<void> {
-    return createWithoutDirectory(this.hub);
+  createWithoutDirectory(): void {
+    createWithoutDirectory(this.hub);
   }
 
   createWithDirectory(): Promise<void> {
@@ -181,14 +182,11 @@ export class ProjectManager implements ProjectManagerApi {
     settings.closeKeyDialog(this.hub);
   }
 
-  async saveFolderApiKey(): Promise<void> {
-    const projectId = this._folderApiKeyProjectId;
-    const project = this.find(projectId ?? '');
-    if (!project) return this.closeFolderApiKeyModal();
-    const key = await settings.readKeyFromDialog(project);
-    // The key's check may take seconds, and the dialog be another project's by then.
-    if (key === null || projectId !== this._folderApiKeyProjectId) return;
-    settings.setProjectKey(this.hub, project, key);
+  saveFolderApiKey(): void {
+    const project = this.find(this._folderApiKeyProjectId ?? '');
+    const key = readKeyToSave('input-folder-api-key');
+    if (key === null) return;
+    if (project) settings.setProjectKey(this.hub, project, key);
     this.closeFolderApiKeyModal();
   }
 

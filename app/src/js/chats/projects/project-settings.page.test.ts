@@ -98,26 +98,11 @@ test.each<[string, () => unknown, object]>([
   hub.projects = [...hub.projects, { ...game }];
   hub.projectManager.showFolderApiKeyModal('game');
   byId('input-folder-api-key', HTMLInputElement).value = 'team';
-  await hub.projectManager.saveFolderApiKey();
+  hub.projectManager.saveFolderApiKey();
   expect([...secrets]).toEqual([['project-key:game', 'team']]);
   remove();
   expect([...secrets]).toEqual([]);
   expect(JSON.parse(localStorage.getItem('quorvex_projects_with_own_key') ?? '')).toEqual(marks);
-});
-
-test('a key whose check outlasts its dialog is not given to the project, nor closes the dialog of another', async () => {
-  const answers: ((answer: Response) => void)[] = [];
-  vi.spyOn(window, 'fetch').mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
-  hub.projects = [...hub.projects, { ...game, apiKey: 'team' }];
-  hub.projectManager.showFolderApiKeyModal('default');
-  byId('input-folder-api-key', HTMLInputElement).value = 'team';
-  const saved = hub.projectManager.saveFolderApiKey();
-  hub.projectManager.closeFolderApiKeyModal();
-  hub.projectManager.showFolderApiKeyModal('game');
-  for (const answer of answers) answer(new Response());
-  await saved;
-  expect([...secrets]).toEqual([]);
-  expect(byId('folder-api-key-modal').matches('.hidden')).toBe(false);
 });
 
 test('a project’s menu goes when a shortcut takes the keyboard elsewhere', () => {

@@ -4,7 +4,7 @@ import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { Project } from '../../core/records.ts';
 import { KEYS } from '../../core/storage.ts';
-import { clearApiKeyValidation, readKeyToSave } from '../../setup/sign-in/api-validation.ts';
+import { clearApiKeyValidation } from '../../setup/sign-in/api-validation.ts';
 import { byId, findById, setShown } from '../../ui/dom.ts';
 import { HalfWritten } from '../../ui/half-written.ts';
 import { hideDialog, showDialog } from '../../ui/modals.ts';
@@ -58,11 +58,6 @@ export function closeKeyDialog(hub: Hub): void {
   keyField().value = '';
   clearApiKeyValidation('input-folder-api-key', 'folder-api-key-error');
   hideDialog(hub, 'folder-api-key-modal');
-}
-
-/** Null while the field holds no key that could be saved. */
-export function readKeyFromDialog({ apiKey }: Project): Promise<string | null> {
-  return readKeyToSave('input-folder-api-key', 'folder-api-key-error', apiKey);
 }
 
 /** An empty key puts the account's own back into force. */

@@ -172,25 +172,11 @@ async function checkField(
   if (!error && !check.uncertain) speak(VALID_KEY);
 }
 
-/**
- * The key that a field saves in place of `saved`. Null when the edge refuses it, and when the field is left or changed
- * before the answer. A key that can't be judged now is none that was refused.
- */
-export async function readKeyToSave(
-  inputId: ElementId,
-  errorElId: ElementId,
-  saved = '',
-): Promise<string | null> {
+/** The key that a field saves, without waiting for its check. Null when the edge has refused it. */
+export function readKeyToSave(inputId: ElementId): string | null {
   const field = byId(inputId, HTMLInputElement);
   const key = field.value.trim();
-  if (!key || key === saved) return key;
-  if (!field.matches('.input-valid, .input-invalid')) {
-    clearTimeout(validationTimeout);
-    mark(field, 'input-validating', errorElId);
-    await checkField(field, errorElId, {});
-    if (field.value.trim() !== key) return null;
-  }
-  if (!isKeyRefused(key)) return key;
+  if (!field.classList.contains('input-invalid') || !isKeyRefused(key)) return key;
   field.focus();
   return null;
 }
