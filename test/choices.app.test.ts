@@ -67,7 +67,7 @@ test('each draft comes back with the model picked for it, after a look at anothe
   expect(await openDraft('Dig a moat')).toContain('Terra');
 });
 
-test('a dropped folder is where the next prompt works, with the draft; a click on another project changes nothing', async () => {
+test('a dropped folder becomes a project, in whose chats it is the folder; the open chat stays where it works', async () => {
   const folder = join(run.userData, 'Race track');
   await mkdir(folder);
   await run.newChat();
@@ -77,19 +77,20 @@ test('a dropped folder is where the next prompt works, with the draft; a click o
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await inspector.send('Input.dispatchDragEvent', { type, x: 400, y: 300, data });
   }
-  await run.waitForText('Race track', '#project-dir-display');
   await run.page.waitForSelector('.project-name-input');
   await run.page.keyboard.press('Enter');
+  await run.waitForText('No project selected', '#project-dir-display');
+  expect(await run.page.evaluate('document.querySelector("#input-message").value')).toBe('Widen the road');
 
-  await run.click('.project-folder[data-project-id="default"] .project-header');
-  expect(await run.page.evaluate('app.activeProjectId')).toBe('default');
+  await run.newChat();
   await run.waitForText('Race track', '#project-dir-display');
+  await run.page.type('#input-message', 'Widen the track');
   const frames = await watchFrames<{ prompt?: string; project_dir?: string }>(run);
   await run.click('#btn-send');
-  await run.waitForText('Widen the road');
+  await run.waitForText('Widen the track');
   await run.waitForTurn('over');
   expect(frames.find(({ prompt }) => prompt)).toMatchObject({
-    prompt: 'Widen the road',
+    prompt: 'Widen the track',
     project_dir: folder,
   });
 });

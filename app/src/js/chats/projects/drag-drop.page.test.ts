@@ -7,7 +7,6 @@ const FOLDER = 'C:\\Games\\Obby';
 
 const hub = createTestHub();
 const [project] = hub.projects;
-hub.chatManager.createInProject = () => null;
 new DragDrop(hub).setup();
 
 beforeEach(() => {

@@ -1,4 +1,3 @@
-import { readDraft, writeDraft } from '../../composer/composer-draft.ts';
 import type { DragDropApi } from '../../core/contracts/chats.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
@@ -63,21 +62,10 @@ export class DragDrop implements DragDropApi {
     if (project) {
       console.log('[DROP] Found existing project:', project.id, project.name);
       hub.projectManager.setActive(project.id);
-      this.startChat(project);
       return;
     }
     console.log('[DROP] Creating new project for folder:', folder);
-    this.startChat(createProject(hub, { name: projectNameFromFolder(folder), workingDir: folder }));
-  }
-
-  /** The next prompt is to work in the folder, also one that is half written. */
-  private startChat({ id }: Project): void {
-    const { hub } = this;
-    const openId = hub.store.get('activeChatId');
-    const draft = openId && readDraft(hub, openId);
-    if (draft) writeDraft(hub, openId, { text: '', images: [] });
-    const chat = hub.chatManager.createInProject(id);
-    if (draft && chat) writeDraft(hub, chat.id, draft);
+    createProject(hub, { name: projectNameFromFolder(folder), workingDir: folder });
   }
 
   private async takeDrop(file: File): Promise<void> {
