@@ -73,27 +73,16 @@ test('at 200 % zoom a setup step begins at its title, and what a press has broug
   await waitUntilInView('#setup-install-title');
 });
 
-test('the card of a chat leaves a pointer that rests, and who types or has opened the chat', async () => {
+test('the card of a chat stays with a pointer that rests, and leaves who has opened the chat', async () => {
   const { page } = run;
   const row = '.chat-item.active';
-  const waitForCard = (state: 'open' | 'gone') =>
-    page.waitForSelector(state === 'open' ? '.hover-card.is-open' : '.hover-card.hidden');
-  const pointAgain = async () => {
-    await run.hover('#btn-send');
-    await waitForCard('gone');
-    await run.hover(row);
-    await waitForCard('open');
-  };
-  await pointAgain();
-  await waitForCard('gone');
-
-  await pointAgain();
+  await run.newChat();
+  await run.hover(row);
+  await page.waitForSelector('.hover-card.is-open');
   await page.keyboard.type('a');
-  expect(await page.$('.hover-card.is-open')).toBeNull();
-
-  await pointAgain();
+  expect(await page.$('.hover-card.is-open')).not.toBeNull();
   await run.click(row);
-  await run.hover(`${row} .chat-item-icon`);
+  await run.hover(`${row} .chat-item-content`);
   expect(await page.$('.hover-card.is-open')).toBeNull();
 });
 

@@ -4,8 +4,6 @@ import { closestToTarget, el, findById } from '../../ui/dom.ts';
 import { renderChatCard, renderProjectCard } from './hover-card-content.ts';
 
 const CLOSE_MS = 150;
-/** Long enough to read the card. Then a pointer that was left lying there no longer covers the chat. */
-const REST_MS = 5000;
 const COLLISION_PADDING_PX = 5;
 /** The card overlaps the sidebar a little. */
 const SIDE_OFFSET_PX = -2;
@@ -30,9 +28,8 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
   private isOpen = false;
   private isFollowing = false;
   private closeTimer: ReturnType<typeof setTimeout> | undefined;
-  private restTimer: ReturnType<typeof setTimeout> | undefined;
   private pointer = '';
-  /** The row that was pressed, typed over or read: its card comes back once the pointer has been elsewhere. */
+  /** The row that was pressed: its card comes back once the pointer has been elsewhere. */
   private dismissedId: string | undefined;
 
   constructor(private readonly hub: Hub) {}
@@ -48,23 +45,18 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
       // Redrawn rows come in under a pointer that rests.
       if (this.hasMoved(event)) this.onPointerOver(rowOf(event));
     });
-    scroller.addEventListener('pointermove', (event) => {
-      if (this.hasMoved(event) && this.isOpen) this.awaitRest();
-    });
     scroller.addEventListener('pointerleave', ({ relatedTarget }) => {
       this.dismissedId = undefined;
       this.pointer = '';
       const intoCard = relatedTarget instanceof Node && card.contains(relatedTarget);
       if (!intoCard && !this.isSorting()) this.hide();
     });
-    card.addEventListener('pointerenter', () => clearTimeout(this.restTimer));
     card.addEventListener('pointerleave', ({ relatedTarget }) => {
       const intoRow = relatedTarget instanceof Node && this.row?.contains(relatedTarget);
       if (!intoRow) this.hide();
     });
     scroller.addEventListener('pointerdown', (event) => this.onPress(event));
     scroller.addEventListener('scroll', () => this.hide({ instant: true }), { passive: true });
-    document.addEventListener('keydown', () => this.dismiss({ instant: true }));
     window.addEventListener('blur', () => this.hide({ instant: true }));
     card.addEventListener('click', (event) => this.onCardClick(event));
   }
@@ -100,17 +92,6 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     }
   }
 
-  private awaitRest(): void {
-    clearTimeout(this.restTimer);
-    this.restTimer = setTimeout(() => this.dismiss(), REST_MS);
-  }
-
-  private dismiss(how?: { instant: boolean }): void {
-    if (!this.row || this.isSorting()) return;
-    this.dismissedId = idOf(this.row);
-    this.hide(how);
-  }
-
   private onCardClick(event: MouseEvent): void {
     const projectId = closestToTarget(event, '.hover-card-action')?.dataset.projectId;
     if (!projectId) return;
@@ -139,7 +120,6 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     this.isOpen = true;
     card.replaceChildren(...this.describe(row));
     this.place(row, isVisible);
-    this.awaitRest();
   }
 
   private describe(row: HTMLElement): HTMLElement[] {
@@ -177,7 +157,6 @@ export class SidebarHoverCard implements SidebarHoverCardApi {
     const { card } = this;
     this.row = null;
     this.isOpen = false;
-    clearTimeout(this.restTimer);
     if (!card || card.classList.contains('hidden')) return;
     clearTimeout(this.closeTimer);
     card.classList.toggle('is-instant', instant);
