@@ -8,7 +8,7 @@ import { icon } from '../../ui/icons.ts';
 import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
 import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
-import { isNewChatTitle, NEW_CHAT_TITLE } from '../lifecycle/new-chat.ts';
+import { NEW_CHAT_TITLE } from '../lifecycle/new-chat.ts';
 import { keepComposerKeyboard } from './composer-keyboard.ts';
 import { moveTab, readTabs, refreshTabs } from './tab-list.ts';
 
@@ -24,7 +24,7 @@ interface TabView {
 }
 
 function drawTab({ id, title, provider, isActive, canClose }: TabView): HTMLElement {
-  const mark = isNewChatTitle(title) ? '' : getProviderMarkSvg(provider);
+  const mark = getProviderMarkSvg(provider);
   return el(
     'div',
     {

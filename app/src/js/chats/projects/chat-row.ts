@@ -2,35 +2,28 @@
 
 import type { Chat } from '../../core/records.ts';
 import { getChatBranchLabel } from '../../timeline/turns/branches.ts';
-import { type Child, el, fromMarkup } from '../../ui/dom.ts';
+import { el, fromMarkup } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
 import { isNewChatTitle } from '../lifecycle/new-chat.ts';
 
-interface RowPlace {
+export interface ChatRowView {
   chatId: string;
   projectId: string;
   isPinned: boolean;
-}
-
-export interface ChatRowView extends RowPlace {
   title: string;
   isBranch: boolean;
   provider: string;
   isProcessing: boolean;
   /** Names the project on pinned rows, which stand outside it. */
   projectLabel: string;
-}
-
-/** A row with a name field holds nothing that can change meanwhile: what is typed there outlives every render. */
-export interface EditedChatRowView extends RowPlace {
-  isEdited: true;
+  isEdited: boolean;
 }
 
 export function viewChatRow(
   chat: Chat,
   projectId: string,
-  state: { isProcessing: boolean; isPinned?: boolean; projectLabel?: string },
+  state: { isProcessing: boolean; isPinned?: boolean; projectLabel?: string; isEdited?: boolean },
 ): ChatRowView {
   const branch = getChatBranchLabel(chat);
   return {
@@ -42,25 +35,8 @@ export function viewChatRow(
     isProcessing: state.isProcessing,
     isPinned: state.isPinned === true,
     projectLabel: state.projectLabel ?? '',
+    isEdited: state.isEdited === true,
   };
-}
-
-function drawRow(
-  { chatId, projectId, isPinned }: RowPlace,
-  state: string,
-  label: string,
-  ...content: Child[]
-): HTMLElement {
-  return el(
-    'div',
-    {
-      class: `side-row chat-item${isPinned ? ' chat-item--pinned' : ''}${state}`,
-      tabIndex: 0,
-      attrs: { role: 'button', 'aria-label': label, 'aria-keyshortcuts': 'F2' },
-      dataset: { chatId, projectId },
-    },
-    content,
-  );
 }
 
 /** An untouched chat has none: which provider will answer isn't settled yet. */
@@ -70,22 +46,44 @@ function drawMark(title: string, provider: string): HTMLElement | null {
   return el('span', { class: 'chat-item-icon' }, mark ? fromMarkup(mark) : icon('message-circle'));
 }
 
-export function renderItem(view: ChatRowView): HTMLElement {
-  const { title, isBranch, isProcessing, projectLabel } = view;
-  return drawRow(
-    view,
-    isProcessing ? ' processing' : '',
-    `Open ${title}${isProcessing ? ' (working)' : ''}`,
+/** What is typed into a name field outlives every render: the new row takes over the field of the old one. */
+export function renderItem(view: ChatRowView, nameField: HTMLInputElement | null = null): HTMLElement {
+  const { chatId, projectId, title, isBranch, isProcessing, isPinned, projectLabel, isEdited } = view;
+  const state = `${isPinned ? ' chat-item--pinned' : ''}${isProcessing ? ' processing' : ''}${isEdited ? ' editing' : ''}`;
+  const label = `${isEdited ? 'Rename' : 'Open'} ${title}${isProcessing ? ' (working)' : ''}`;
+  return el(
+    'div',
+    {
+      class: `side-row chat-item${state}`,
+      tabIndex: 0,
+      attrs: { role: 'button', 'aria-label': label, 'aria-keyshortcuts': 'F2' },
+      dataset: { chatId, projectId },
+    },
     drawMark(title, view.provider),
     el(
       'div',
       { class: 'chat-item-content' },
-      isBranch && el('span', { class: 'chat-item-branch', title: 'Branched chat' }, 'branch'),
-      el('span', { class: 'chat-item-title', dir: 'auto' }, title),
-      projectLabel && el('span', { class: 'chat-item-project', dir: 'auto' }, projectLabel),
+      isEdited
+        ? (nameField ?? drawNameField(view))
+        : [
+            isBranch && el('span', { class: 'chat-item-branch', title: 'Branched chat' }, 'branch'),
+            el('span', { class: 'chat-item-title', dir: 'auto' }, title),
+            projectLabel && el('span', { class: 'chat-item-project', dir: 'auto' }, projectLabel),
+          ],
     ),
     drawTrailing(view),
   );
+}
+
+function drawNameField({ chatId, title }: ChatRowView): HTMLInputElement {
+  return el('input', {
+    class: 'name-input chat-name-input',
+    type: 'text',
+    dir: 'auto',
+    // A field drops line breaks, and would join the words beside them.
+    attrs: { 'aria-label': 'Chat name', value: title.replace(/\s+/g, ' ') },
+    dataset: { chatId },
+  });
 }
 
 function drawTrailing({ isProcessing, isPinned }: ChatRowView): HTMLElement {
@@ -124,26 +122,5 @@ function drawTrailing({ isProcessing, isPinned }: ChatRowView): HTMLElement {
           icon('trash-2', { size: 14 }),
         ),
     ),
-  );
-}
-
-export function drawEditedChatRow(
-  view: EditedChatRowView,
-  { title, provider }: Pick<Chat, 'title' | 'provider'>,
-): HTMLElement {
-  const input = el('input', {
-    class: 'name-input chat-name-input',
-    type: 'text',
-    dir: 'auto',
-    // A field drops line breaks, and would join the words beside them.
-    attrs: { 'aria-label': 'Chat name', value: title.replace(/\s+/g, ' ') },
-    dataset: { chatId: view.chatId },
-  });
-  return drawRow(
-    view,
-    ' editing',
-    `Rename ${title}`,
-    drawMark(title, provider),
-    el('div', { class: 'chat-item-content' }, input),
   );
 }

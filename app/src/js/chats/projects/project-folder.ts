@@ -82,7 +82,7 @@ function renderProjectHeader({ projectId, name, isEdited }: ProjectHeaderView): 
     icon('folder', { class: 'project-closed-icon' }),
     icon('folder-open', { class: 'project-open-icon' }),
     title,
-    !isEdited && drawActions(projectId, name),
+    drawActions(projectId, name),
   );
 }
 

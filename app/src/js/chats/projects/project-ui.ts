@@ -3,20 +3,14 @@ import { findProjectByChatId } from '../../core/project-of-chat.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { el, findById } from '../../ui/dom.ts';
 import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
-import {
-  type ChatRowView,
-  drawEditedChatRow,
-  type EditedChatRowView,
-  renderItem,
-  viewChatRow,
-} from './chat-row.ts';
+import { type ChatRowView, renderItem, viewChatRow } from './chat-row.ts';
 import { PinnedChats } from './pinned-chats.ts';
 import { drawPaging, type PagingView, ProjectFolder } from './project-folder.ts';
 import { getSortedChats, pageChats } from './project-list.ts';
 import { captureFocus } from './row-focus.ts';
 import { TreeInput } from './tree-input.ts';
 
-type RowView = ChatRowView | EditedChatRowView | PagingView;
+type RowView = ChatRowView | PagingView;
 type KeyedView = readonly [key: string, view: RowView];
 
 /** The sidebar's pinned chats and, below them, the folders of projects and chats. */
@@ -134,16 +128,13 @@ export class ProjectUI {
   }
 
   private viewChat(chat: Chat, project: Project, isPinned = false): KeyedView {
-    const key = `chat:${chat.id}`;
-    if (this.hub.editingChatId === chat.id) {
-      return [key, { chatId: chat.id, projectId: project.id, isPinned, isEdited: true }];
-    }
     return [
-      key,
+      `chat:${chat.id}`,
       viewChatRow(chat, project.id, {
         isProcessing: this.hub.isChatProcessing(chat.id),
         isPinned,
         projectLabel: isPinned ? project.name : '',
+        isEdited: this.hub.editingChatId === chat.id,
       }),
     ];
   }
@@ -156,9 +147,7 @@ export class ProjectUI {
 
   private drawRow(view: RowView): HTMLElement {
     if ('hasMore' in view) return drawPaging(view);
-    if (!('isEdited' in view)) return renderItem(view);
-    const chat = this.hub.store.getChatById(view.chatId);
-    return drawEditedChatRow(view, { title: chat?.title ?? '', provider: chat?.provider ?? 'claude' });
+    return renderItem(view, this.nameField?.dataset.chatId === view.chatId ? this.nameField : null);
   }
 
   /** Marks the rows in place: one that is drawn anew between two clicks gets no double click. */
