@@ -3,7 +3,6 @@ import type { ChatOperations } from '../core/contracts/chats.ts';
 import type { Hub } from '../core/hub.ts';
 import { findProjectByChatId } from '../core/project-of-chat.ts';
 import { getRaw, KEYS, remove } from '../core/storage.ts';
-import { lastNameOf } from '../core/text.ts';
 import { afterPaint } from '../ui/after-paint.ts';
 import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { el, findById } from '../ui/dom.ts';
@@ -49,7 +48,8 @@ export const chatOperations: ChatOperations & ThisType<Hub> = {
     const display = findById('project-dir-display');
     if (display) {
       const folder = this.projectDir ?? '';
-      display.textContent = lastNameOf(folder) || 'No project selected';
+      // A path that ends in a separator is shown whole.
+      display.textContent = folder.split(/[/\\]/).at(-1) || folder || 'No project selected';
       display.title = folder;
       display.classList.toggle('no-project', !folder);
     }
