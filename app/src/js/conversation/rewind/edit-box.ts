@@ -31,6 +31,7 @@ export class EditBox {
     this.textarea = el('textarea', {
       class: 'message-edit-textarea grows-with-text',
       rows: 1,
+      dir: 'auto',
       value: options.text,
       attrs: { 'aria-label': 'Edit message', 'aria-description': options.note },
       on: { input: () => this.onInput(), keydown: (event) => this.onKey(event) },
