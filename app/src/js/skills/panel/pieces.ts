@@ -13,10 +13,11 @@ export const TRUST_LINE =
 export const OTHER_ACCOUNT =
   'Nothing was changed: you began this under another account. Go back to that account to finish it.';
 
-export function descriptionLine(description: string, whenEmpty = ''): HTMLElement {
+export function descriptionLine(description: string, whenEmpty = '', state: Child = null): HTMLElement {
   return el(
     'span',
     { class: 'settings-row-desc skill-description', title: description },
+    state,
     description || whenEmpty,
   );
 }

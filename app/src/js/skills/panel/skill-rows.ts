@@ -95,18 +95,21 @@ function drawUserSkill(
 
 function drawBuiltin(library: SkillsLibrary, skill: BuiltinSkill, isReplaced: boolean): HTMLElement {
   const { slug, alwaysOn } = skill;
-  const enabled = alwaysOn || library.isBuiltinEnabled(slug);
-  const fixedState = alwaysOn ? badge('Always on', 'ok') : isReplaced && badge('Replaced by yours');
+  const state = alwaysOn && badge('Always on', 'ok');
+  const text = rowText(skill.name, descriptionLine(skill.description, '', state));
+  if (alwaysOn) return skillRow(skill, true, tile('box'), text);
+  const enabled = library.isBuiltinEnabled(slug);
   return skillRow(
     skill,
     enabled,
     tile('box'),
-    rowText(skill.name, descriptionLine(skill.description)),
-    fixedState ||
-      controls(
-        enabled && projectPill(library, skill),
-        skillSwitch(skill, enabled, (wanted) => library.setBuiltinEnabled(slug, wanted)),
-      ),
+    text,
+    isReplaced
+      ? badge('Replaced by yours')
+      : controls(
+          enabled && projectPill(library, skill),
+          skillSwitch(skill, enabled, (wanted) => library.setBuiltinEnabled(slug, wanted)),
+        ),
   );
 }
 
