@@ -83,7 +83,9 @@ export class McpServersSettingsPanel implements RowActions {
     const isSupported = this.obsidianApp?.helperSupported !== false;
     const hasApps =
       this.servers.some(isVault) || this.vaults !== null || this.obsidianApp?.installed === true;
-    setShown('mcp-obsidian-section', isSupported && hasApps);
+    setShown('mcp-obsidian-section', isSupported && (hasApps || !this.obsidianApp));
+    // Until the helper has answered, the section keeps its room: nothing below it may move under a press.
+    byId('mcp-obsidian-section').classList.toggle('is-awaited', !hasApps);
     this.obsidianCard.show([...this.refusalRows('obsidian'), ...this.obsidianRows()]);
     this.serverCard.show(
       isSupported
