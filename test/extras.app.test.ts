@@ -100,9 +100,8 @@ test('a model is announced to a returning user until they have answered', async 
   // The chat that comes back below the dialog leaves it the keyboard.
   await run.page.waitForFunction('app.activeChat || !localStorage.getItem("quorvex_active_chat")');
   await run.page.waitForSelector('#astra-announcement-modal:not(.hidden)');
-  // Nobody has asked for it, so none of its buttons has the keyboard yet.
-  expect(await run.page.$('#astra-announcement-modal button:focus')).toBeNull();
-  await press('Tab', 'Enter');
+  await run.page.waitForSelector('#btn-astra-try:focus');
+  await press('Enter');
   await run.page.waitForSelector('#astra-announcement-modal.hidden');
   expect(await run.page.evaluate('[app.selectedModel, app.getReasoningLevelForModel()]')).toEqual([
     'gpt-6-astra',

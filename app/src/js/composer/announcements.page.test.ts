@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import markup from '../../markup/composer/announcements.html?raw';
 import { asSafeMarkup } from '../core/markup.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
@@ -47,6 +47,7 @@ test('each shows until it is closed; Fable never on credits', async () => {
 });
 
 test('whoever begins to type while the sign-ins are read sees it too, and keeps the keyboard', async () => {
+  vi.spyOn(navigator.userActivation, 'hasBeenActive', 'get').mockReturnValue(true);
   const announced = announce();
   const editor = byId('input-message', HTMLTextAreaElement);
   editor.focus();

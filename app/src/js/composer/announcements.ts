@@ -43,6 +43,8 @@ async function isSignedIn(hub: Hub, provider: keyof ModelAuthMap): Promise<boole
 
 function show(hub: Hub, { modalId, tryButtonId, shownKey }: Announcement): boolean {
   if (!findById(modalId) || getBool(shownKey)) return false;
+  // The chat that comes back at the start has the keyboard in its composer, where nobody writes yet.
+  if (!navigator.userActivation.hasBeenActive) findById('input-message')?.blur();
   showDialog(hub, modalId, findById(tryButtonId));
   return true;
 }
