@@ -99,14 +99,6 @@ test('the dashboard hears of the end of a run that a reload cuts off', async () 
     .toEqual(['running', 'Digging.', '\n\nQuorvex closed or reloaded before this run finished.', 'error']);
 });
 
-test('a dashboard prompt that reaches a page on its way out runs in the next one', async () => {
-  await run.setSwitches({ turns: [{ prompt: 'Plant', steps: [say('Planted.')] }] });
-  await run.page.evaluate(`addEventListener('pagehide', () =>
-    app.remotePrompts.handle({ type: 'remote_prompt', id: 'late', prompt: 'Plant trees' }))`);
-  await run.reload();
-  await run.waitForText('Planted.');
-});
-
 test('a dashboard prompt leaves a user who is writing alone, and reports its end when the application closes', async () => {
   await run.setSwitches({ turns: [{ steps: [say('On my way.'), { until: 'stop' }] }] });
   await run.newChat();

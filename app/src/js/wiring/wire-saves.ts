@@ -6,8 +6,5 @@ export function wireSaves(hub: Hub): void {
     if (document.visibilityState === 'hidden') hub.projectManager.syncManager.hurrySave();
   });
   // The last moment at which the host surely hears this document.
-  window.addEventListener('beforeunload', () => {
-    hub.remotePrompts.leave();
-    hub.projectManager.syncManager.handOverUnsaved();
-  });
+  window.addEventListener('beforeunload', () => hub.projectManager.syncManager.handOverUnsaved());
 }

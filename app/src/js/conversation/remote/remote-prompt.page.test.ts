@@ -122,31 +122,11 @@ test('a prompt that the edge hands to the next page too runs there, and isn’t 
   expect(await heardAfter(12_000)).toEqual(['running', 'running']);
 });
 
-test.each([
-  ['the next page runs it', 1000, ['running'], 1],
-  ['and the next page comes too late for it, it has failed', 300_000, [CUT_OFF, 'error'], 0],
-])('when a prompt reaches a page on its way out, %s', async (_, pauseMs, heard, turns) => {
-  kit.hub.remotePrompts.leave();
-  handIn();
-  expect(await heardAfter(0)).toEqual([]);
-  vi.clearAllTimers();
-  vi.advanceTimersByTime(pauseMs);
-  createRunner().takeOver();
-  expect(await heardAfter(12_000)).toEqual(heard);
-  expect(kit.hub.frames).toHaveLength(turns);
-});
-
 test('a crash before the next save leaves the prompt in its chat’s composer', () => {
   kit.hub.projectManager.syncManager.whenSaved = () => new Promise(() => {});
   handIn();
   kit.hub.takeBackPrompts(createTestChat({ id: 'a' }));
   expect(kit.hub.promptStash.get('a')).toBe('gems');
-});
-
-test('a page that was about to go and stays runs what has come meanwhile', async () => {
-  kit.hub.remotePrompts.leave();
-  handIn();
-  expect(await heardAfter(5000)).toEqual(['running']);
 });
 
 test.each([

@@ -26,10 +26,6 @@ const MAX_SEEN_IDS = 50;
  * does the edge when it hands the prompt to the next page.
  */
 const END_GRACE_MS = 12_000;
-/** A page that is still there by then stays: its successor couldn't be loaded. */
-const LEAVING_LIMIT_MS = 5000;
-/** Nobody expects an older prompt to run by itself. */
-const MAX_WAIT_MS = 5 * 60_000;
 /** Its texts before are unknown, so it always begins a paragraph. */
 const CUT_OFF = '\n\nQuorvex closed or reloaded before this run finished.';
 
@@ -66,7 +62,6 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
   /** The edge may deliver a prompt twice. Oldest first. */
   private seenIds: string[] = [];
   private readonly openRuns = new OpenRuns();
-  private isLeaving = false;
 
   constructor(
     private readonly hub: Hub,
@@ -82,16 +77,6 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     const { hub } = this;
     const id = PROMPT_ID.exec(readText(frame.id))?.[0] ?? '';
     if (this.seenIds.includes(id)) return;
-    if (id && this.isLeaving) {
-      const { prompt, model } = frame;
-      this.openRuns.note({
-        id,
-        chatId: '',
-        end: null,
-        waiting: { prompt: { id, prompt, model }, since: Date.now() },
-      });
-      return;
-    }
     if (id) this.seenIds = [...this.seenIds, id].slice(-MAX_SEEN_IDS);
     this.openRuns.forget(id);
     console.log('[REMOTE_PROMPT] Received', id || '(no id)');
@@ -116,24 +101,10 @@ export class RemotePromptRunner implements RemotePromptRunnerApi {
     await Promise.all(jobs.map(({ events }) => events.whenDelivered()));
   }
 
-  leave(): void {
-    this.isLeaving = true;
-    this.surroundings.setTimer(() => {
-      this.isLeaving = false;
-      for (const { waiting } of this.openRuns.all) if (waiting) this.handle(waiting.prompt);
-    }, LEAVING_LIMIT_MS);
-  }
-
   takeOver(): void {
     for (const run of this.openRuns.all) {
-      const { id, waiting } = run;
-      if (waiting && Date.now() - waiting.since < MAX_WAIT_MS) {
-        // As if it came now: with the chats in place, and a helper that takes it.
-        void Promise.resolve(this.hub.wsManager.starting).then(() => this.handle(waiting.prompt));
-        continue;
-      }
       this.surroundings.setTimer(() => {
-        if (!this.seenIds.includes(id)) this.endCutOff(run);
+        if (!this.seenIds.includes(run.id)) this.endCutOff(run);
       }, END_GRACE_MS);
     }
   }

@@ -290,9 +290,7 @@ export interface RemotePrompt {
 
 export interface RemotePromptRunnerApi {
   handle(frame: RemotePrompt): void;
-  /** The page is about to go, and nothing that begins now would be kept: prompts wait for the next page. */
-  leave(): void;
-  /** For a start: runs what has waited, and tells the dashboard of the runs that ended with the page before. */
+  /** For a start: tells the dashboard of the runs that ended with the page before. */
   takeOver(): void;
   /** The application closes, and all turns end with it. Resolves once the dashboard has heard. */
   endRuns(): Promise<void>;
