@@ -1,4 +1,5 @@
 /** What a turn costs and how full its conversation is, as the helper reports it. */
+import { accountIdForApiKey } from '../../core/account-key.ts';
 import { accountOfChat, accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readNumber } from '../../core/outside-values.ts';
@@ -17,9 +18,11 @@ function isManagedTurn(hub: Hub, chatId: string): boolean {
   );
 }
 
-/** The counter shows one account, and the chat may be another's. */
+/** The counter shows one account, and the turn may have run under another. */
 function takeOffCounter(hub: Hub, chatId: string, charge: number): void {
-  if (accountOfChat(hub, chatId).key === accountOnScreen(hub).key) hub.settings.applyOptimisticCharge(charge);
+  const shownId = accountIdForApiKey(accountOnScreen(hub).key);
+  if (hub.messageSender.getLastSentOp(chatId)?.accountId === shownId)
+    hub.settings.applyOptimisticCharge(charge);
 }
 
 function chargeLatestTurn(hub: Hub, chatId: string, charge: number, meta: TurnCostMeta): void {

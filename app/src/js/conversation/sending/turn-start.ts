@@ -2,6 +2,7 @@
 
 import { isNewChatTitle } from '../../chats/lifecycle/new-chat.ts';
 import { findSlashCommand } from '../../composer/slash-commands.ts';
+import { accountIdForApiKey } from '../../core/account-key.ts';
 import { payerOfChat } from '../../core/accounts.ts';
 import type {
   ExecutionSelection,
@@ -304,6 +305,7 @@ export class TurnStart {
       model: frame.model,
       useQuorvexCredits: frame.use_quorvex_credits,
       clientSentAtMs,
+      accountId: accountIdForApiKey(frame.api_key),
     };
     record.inFlight = operation;
     record.lastSent = operation;

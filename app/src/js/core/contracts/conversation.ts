@@ -52,6 +52,8 @@ export interface SentOperation {
   model: string;
   useQuorvexCredits: boolean;
   clientSentAtMs: number;
+  /** Who pays for it, whoever has signed in since. */
+  accountId: string;
 }
 
 /** What a turn is asked to run on, and what the chat's turn before it ran on. */

@@ -141,3 +141,16 @@ test.each<[name: string, steps: Step[], lines: string[]]>([
   page.hub.messageRenderer.render();
   expect(page.texts('.message-action-meta')).toEqual(lines);
 });
+
+test('a charge comes off the counter of the account that the turn ran under, not of one entered meanwhile', async () => {
+  const { hub } = page;
+  const charge = vi.fn();
+  hub.settings.applyOptimisticCharge = charge;
+  hub.useQuorvexCredits = true;
+  play('prompt');
+  await vi.advanceTimersByTimeAsync(0);
+  play(['credits', 3]);
+  hub.apiKey = 'another-key';
+  play(['credits', 4]);
+  expect(charge.mock.calls).toEqual([[3]]);
+});
