@@ -17,16 +17,18 @@ shareRun({ env: { QUORVEX_KEYCHAIN: '' } }, (fresh) => {
 test('a server and a vault reach the helper, also after a reload, and the token stands nowhere else', async () => {
   const frames = await watchFrames<{ mcp_servers?: unknown[] }>(run);
   const sentList = () => frames.findLast(({ mcp_servers }) => mcp_servers)?.mcp_servers;
-  const notion = { command: 'npx', args: ['-y', 'notion'], env: { NOTION_TOKEN: TOKEN } };
+  const notion = { command: 'npx', args: ['-y', 'notion', `--token=${TOKEN}`], env: { NOTION_TOKEN: TOKEN } };
+  const web = { url: `https://mcp.example/tools?apiKey=${TOKEN}` };
   const list = [
     expect.objectContaining({ name: 'obsidian', vault_path: join(run.userData, 'vaults', 'Game design') }),
     { name: 'notion', enabled: true, type: 'stdio', ...notion },
+    { name: 'web', enabled: true, type: 'http', ...web },
   ];
   await openMcp(run);
   await run.waitForText('no protected storage', '#mcp-panel');
   await run.click('[data-control="vault"]');
   await run.waitForText('2 tools', '#mcp-obsidian-container');
-  await pasteServers(run, { notion });
+  await pasteServers(run, { notion, web });
   await run.waitForText('2 tools', '[data-server="notion"]');
   await expect.poll(sentList).toEqual(expect.arrayContaining(list));
   expect(await run.page.content()).not.toContain(TOKEN);

@@ -228,7 +228,7 @@ test.each([
   expect(await run.page.$(`#${field}`)).toBeNull();
 });
 
-test('a half-written skill and a half-written server outlast a restart, without what is secret', async () => {
+test('a half-written skill and a half-written server outlast a restart, and nothing secret lies in the clear', async () => {
   const { page } = run;
   const turnTo = (section: string) => run.click(`[data-settings-section="${section}"]`);
   const cancel = (panel: string) =>
@@ -241,11 +241,14 @@ test('a half-written skill and a half-written server outlast a restart, without 
   await turnTo('mcp');
   await run.click('#mcp-panel [data-control="add"]');
   await page.type('#mcp-server-env-input', 'TOKEN=half-a-secret');
-  await page.type('#mcp-server-command-input', 'npx half');
+  await page.type('#mcp-server-command-input', 'npx --key half-a-secret');
+  const kept = () => page.evaluate('app.secrets.get("quorvex_half_written_mcp_server")');
+  await expect.poll(kept).toContain('npx --key half-a-secret');
   await run.reload();
 
   await openSettings('mcp');
-  expect(await fieldValue('mcp-server-command-input')).toBe('npx half');
+  expect(await fieldValue('mcp-server-command-input')).toBe('npx --key half-a-secret');
+  expect(await fieldValue('mcp-server-env-input')).toBe('TOKEN=half-a-secret');
   expect(await page.evaluate('JSON.stringify(localStorage)')).not.toContain('half-a-secret');
   await cancel('#mcp-panel');
   await turnTo('skills');

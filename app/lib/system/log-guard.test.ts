@@ -13,6 +13,8 @@ test('whatever is stored as a secret stands in no output, also in a later run', 
   const credentials = {
     env: { NOTION_TOKEN: 'ntn_secret', PORT: '80' },
     headers: { Authorization: 'Basic dXNlcjpwYXNz' },
+    url: 'https://mcp.example/tools?apiKey=in_the_address_1',
+    args: ['mcp-remote', '--header', 'Authorization: Bearer in-an-argument-2', '--port=8080'],
   };
   await writeSecret('project-key:a', 'free-form');
   await writeSecret('project-key:b', 'one of few words');
@@ -32,9 +34,10 @@ test('whatever is stored as a secret stands in no output, also in a later run', 
       { key: 'free-form' },
       'dXNlcjpwYXNz',
       'one of few words',
+      'mcp-remote https://mcp.example/?apiKey=in_the_address_1 in-an-argument-2',
     );
     expect(output).toHaveBeenCalledWith(
-      "[Helper Error] NOTION_TOKEN=[redacted] PORT=80 { key: '[redacted]' } [redacted] [redacted]",
+      "[Helper Error] NOTION_TOKEN=[redacted] PORT=80 { key: '[redacted]' } [redacted] [redacted] mcp-remote https://mcp.example/?apiKey=[redacted] [redacted]",
     );
   }
 });

@@ -4,25 +4,16 @@
  */
 import type { Readable } from 'node:stream';
 import { format } from 'node:util';
-import { asRecord, parseJson, readText } from '../../src/js/core/outside-values.ts';
+import { credentialsOf, MIN_CREDENTIAL_LENGTH } from '../../src/js/core/mcp-credentials.ts';
+import { parseJson } from '../../src/js/core/outside-values.ts';
 import { withoutSecrets } from '../../src/js/core/without-secrets.ts';
-
-/** Shorter values (a port, "true") are ordinary words, which a log can't do without. */
-const MIN_CREDENTIAL_LENGTH = 8;
 
 const known = new Set<string>();
 
-/** Takes a secret as it is stored: a key, or a record with the environment and headers of an MCP server. */
+/** Takes a secret as it is stored: a key, or the credentials of an MCP server. */
 export function keepOutOfLogs(stored: string): void {
-  const values = Object.values(asRecord(parseJson(stored))).flatMap((fields) =>
-    Object.values(asRecord(fields)),
-  );
-  for (const value of [stored, ...values]) {
-    const text = readText(value).trim();
-    // A header's token is also quoted without the word before it.
-    for (const credential of [text, ...text.split(/\s+/)]) {
-      if (credential.length >= MIN_CREDENTIAL_LENGTH) known.add(credential);
-    }
+  for (const secret of [stored.trim(), ...credentialsOf(parseJson(stored))]) {
+    if (secret.length >= MIN_CREDENTIAL_LENGTH) known.add(secret);
   }
 }
 

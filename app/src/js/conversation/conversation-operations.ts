@@ -3,7 +3,7 @@ import type { ConversationOperations } from '../core/contracts/conversation.ts';
 import type { Hub } from '../core/hub.ts';
 import { resolveCodexPlaytestExecutionModel } from '../models/model-catalog.ts';
 import { helperSupportsMcpServers, mcpServersMessage } from '../settings/mcp/mcp-servers-settings.ts';
-import { knowsMcpServers, loadMcpServers } from '../settings/mcp/server-storage.ts';
+import { knowsMcpServers, loadStartableMcpServers } from '../settings/mcp/server-storage.ts';
 
 export const conversationOperations: ConversationOperations & ThisType<Hub> = {
   sendDiscordPresence() {
@@ -26,7 +26,7 @@ export const conversationOperations: ConversationOperations & ThisType<Hub> = {
     const supported = await helperSupportsMcpServers((path) => this.setupFlow.getHelperSetup(path));
     // A connection that opened meanwhile sends the list itself.
     if (!supported || this.wsManager.ws !== socket) return;
-    this.wsManager.send(mcpServersMessage(loadMcpServers(this.secrets)));
+    this.wsManager.send(mcpServersMessage(loadStartableMcpServers(this.secrets)));
   },
 
   submitAutoPromptToChat(content, chat, options = {}) {

@@ -1,15 +1,25 @@
 /** What stands half-written in an editor, kept across restarts until the editor's own button ends it. */
+import type { SecretsApi } from '../core/contracts/link.ts';
 import { readRecord } from '../core/outside-values.ts';
 import { getRaw, remove, set } from '../core/storage.ts';
 
 const SAVE_DELAY_MS = 500;
 
+const IN_THE_CLEAR = {
+  get: (key: string) => getRaw(key) ?? '',
+  set: (key: string, value: string) => (value ? set(key, value) : remove(key)),
+};
+
 export class HalfWritten {
   private editing = new AbortController();
 
-  constructor(private readonly key: string) {}
+  /** What may hold a secret goes into protected storage. */
+  constructor(
+    private readonly key: string,
+    private readonly store: Pick<SecretsApi, 'get' | 'set'> = IN_THE_CLEAR,
+  ) {}
 
-  /** `describe` gives what is written by then, as far as it may be stored in the clear, or null when that is nothing. */
+  /** `describe` gives what is written by then, or null when that is nothing. */
   follow(editor: HTMLElement, describe: () => object | null): void {
     this.editing.abort();
     this.editing = new AbortController();
@@ -20,8 +30,7 @@ export class HalfWritten {
       timer = undefined;
       if (signal.aborted) return;
       const entry = describe();
-      if (entry) set(this.key, JSON.stringify(entry));
-      else remove(this.key);
+      this.store.set(this.key, entry ? JSON.stringify(entry) : '');
     };
     const note = () => {
       // Counted from the first change, so that steady typing is kept too.
@@ -34,11 +43,11 @@ export class HalfWritten {
   }
 
   read(): Record<string, unknown> | null {
-    return readRecord(getRaw(this.key));
+    return readRecord(this.store.get(this.key));
   }
 
   forget(): void {
     this.editing.abort();
-    remove(this.key);
+    this.store.set(this.key, '');
   }
 }

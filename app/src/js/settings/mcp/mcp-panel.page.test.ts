@@ -102,11 +102,11 @@ test('another row doesn’t take away what is being typed', async () => {
 });
 
 test('what was typed and deleted again doesn’t come back with the next start', async () => {
+  const { hooks } = await openPanel([command('a')]);
   const restart = () => {
     window.dispatchEvent(new Event('pagehide'));
-    return openPanel([command('a')]);
+    return openPanel([command('a')], { secrets: hooks.secrets });
   };
-  await openPanel([command('a')]);
   await press('Edit a');
   await fill('Name', 'typed');
   await restart();

@@ -1,7 +1,7 @@
 /** The "MCP connections" page of the settings. Every change is saved at once and handed on to the helper. */
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { errorMessageOr } from '../../core/errors.ts';
-import { KEYS } from '../../core/storage.ts';
+import { KEYS, remove } from '../../core/storage.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { HalfWritten } from '../../ui/half-written.ts';
@@ -22,7 +22,7 @@ import {
   textRow,
   vaultRows,
 } from './rows.ts';
-import { type EditSubject, readPlainTexts, type ServerDraft } from './server-draft.ts';
+import { type EditSubject, readTypedTexts, type ServerDraft } from './server-draft.ts';
 import { type EditorActions, NO_PROTECTED_STORAGE, ServerEditor } from './server-editor.ts';
 import { loadMcpServers, saveMcpServers } from './server-storage.ts';
 import { ServerTests } from './server-tests.ts';
@@ -46,12 +46,15 @@ export class McpServersSettingsPanel implements RowActions {
   /** A change outside the editor that was not made. */
   private refusal: { card: Card; text: string } | null = null;
 
-  private readonly halfWritten = new HalfWritten(KEYS.halfWrittenMcpServer);
+  private readonly halfWritten: HalfWritten;
   private readonly obsidianCard = new RowList(byId('mcp-obsidian-container'));
   private readonly serverCard = new RowList(byId('mcp-servers-container'));
 
   constructor(private readonly hooks: McpPanelHooks) {
     this.tests = new ServerTests(hooks, () => this.render());
+    this.halfWritten = new HalfWritten(KEYS.halfWrittenMcpServer, hooks.secrets);
+    // An earlier version kept it there, with the keys in an address or among the arguments.
+    remove(KEYS.halfWrittenMcpServer);
   }
 
   /** What has been written stays until its own button saves or discards it. */
@@ -199,7 +202,7 @@ export class McpServersSettingsPanel implements RowActions {
       (server): server is CustomServer => !isVault(server) && server.name === stored.original,
     );
     const preset = MCP_PRESETS.find(({ id }) => id === stored.preset);
-    return this.createEditor({ original, preset }, readPlainTexts(stored));
+    return this.createEditor({ original, preset }, readTypedTexts(stored));
   }
 
   private openEditor(subject: EditSubject): void {

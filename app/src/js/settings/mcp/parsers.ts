@@ -1,5 +1,7 @@
 /** Between records and what people type or paste: command lines, "KEY=value" lines, JSON from a README. */
+import { credentialsOf } from '../../core/mcp-credentials.ts';
 import { isRecord, parseJson, readList } from '../../core/outside-values.ts';
+import { withoutSecrets } from '../../core/without-secrets.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { isVault, readMcpServer } from './mcp-servers-settings.ts';
 
@@ -80,8 +82,9 @@ export function parseMcpJson(text: string): ServersOrError {
     : { error: 'No server with a "command" or "url" was found in that JSON.' };
 }
 
-/** Never holds environment entries or headers. */
+/** Never holds environment entries or headers, nor what looks like a key in the address or among the arguments. */
 export function describeServer(server: McpServer): string {
   if (isVault(server)) return server.vault_path;
-  return server.type === 'http' ? server.url : formatCommandLine(server.command, server.args);
+  const line = server.type === 'http' ? server.url : formatCommandLine(server.command, server.args);
+  return withoutSecrets(line, credentialsOf(server));
 }

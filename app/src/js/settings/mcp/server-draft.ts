@@ -43,22 +43,18 @@ const BLANK: ServerDraft = {
   longEntries: {},
 };
 
-type PlainTexts = Pick<ServerDraft, 'name' | 'type' | 'commandLine' | 'url'>;
+type TypedTexts = Omit<ServerDraft, 'secrets' | 'longEntries'>;
 
-/** Those that a stored server has in the clear too: environment, headers and pasted JSON hold secrets. */
-export const plainTextsOf = ({ name, type, commandLine, url }: ServerDraft): PlainTexts => ({
-  name,
-  type,
-  commandLine,
-  url,
-});
+export const typedTextsOf = ({ secrets: _, longEntries: __, ...texts }: ServerDraft): TypedTexts => texts;
 
-export function readPlainTexts(stored: Record<string, unknown>): PlainTexts {
+export function readTypedTexts(stored: Record<string, unknown>): TypedTexts {
   return {
     name: readText(stored.name),
     type: stored.type === 'http' ? 'http' : 'stdio',
     commandLine: readText(stored.commandLine),
+    env: readText(stored.env),
     url: readText(stored.url),
+    headers: readText(stored.headers),
   };
 }
 

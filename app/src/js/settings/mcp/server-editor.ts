@@ -14,13 +14,13 @@ import {
 } from '../../ui/settings-pieces.ts';
 import { parseMcpJson } from './parsers.ts';
 import { hostOf, type McpPreset, presetForUrl } from './presets.ts';
-import { buildServer, draftOf, type EditSubject, plainTextsOf, type ServerDraft } from './server-draft.ts';
+import { buildServer, draftOf, type EditSubject, type ServerDraft, typedTextsOf } from './server-draft.ts';
 
 const JSON_PLACEHOLDER =
   '{ "mcpServers": { "my-server": { "command": "npx", "args": ["-y", "some-mcp-server"] } } }';
 
 export const NO_PROTECTED_STORAGE =
-  'This computer has no protected storage for secrets, so Quorvex forgets environment values and headers when it closes.';
+  'This computer has no protected storage for secrets. After a restart, enter the arguments and environment or the address and headers of a server again to use it.';
 
 export interface EditorActions {
   /** Why the servers were refused; null when they are saved. */
@@ -72,8 +72,8 @@ export class ServerEditor {
   /** For the next start, should this one end before the editor does. Null while the form holds nothing new to keep. */
   describe(): object | null {
     const { original, preset } = this.subject;
-    const texts = plainTextsOf(this.draft);
-    const isUnchanged = JSON.stringify(texts) === JSON.stringify(plainTextsOf(draftOf(this.subject)));
+    const texts = typedTextsOf(this.draft);
+    const isUnchanged = JSON.stringify(texts) === JSON.stringify(typedTextsOf(draftOf(this.subject)));
     return isUnchanged ? null : { original: original?.name, preset: preset?.id, ...texts };
   }
 

@@ -1,11 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { normalizeMcpServers } from './mcp-servers-settings.ts';
-import { knowsMcpServers, loadMcpServers, saveMcpServers } from './server-storage.ts';
+import {
+  knowsMcpServers,
+  loadMcpServers,
+  loadStartableMcpServers,
+  saveMcpServers,
+} from './server-storage.ts';
 
 const SERVERS = normalizeMcpServers([
-  { name: 'notion', command: 'npx', env: { TOKEN: 'secret-1' } },
+  { name: 'notion', command: 'npx', args: ['-y', 'notion'], env: { TOKEN: 'secret-1' } },
   { name: 'web', url: 'https://x.dev', headers: { Authorization: 'secret-2' } },
+  { name: 'query', url: 'https://me:secret-4@x.dev/secret-5?apiKey=secret-6' },
+  { name: 'argument', command: 'npx', args: ['--header', 'Authorization: Bearer secret-7'] },
+  { name: 'plain', command: 'serve' },
 ]);
 
 function secretsIn(kept: Map<string, string>): SecretsApi {
@@ -41,6 +49,7 @@ test('values stored in the clear are read, move at the next save, and go with th
   saveMcpServers(loadMcpServers(secrets), secrets);
   expect(stored.get('quorvex_mcp_servers')).not.toContain('secret-');
   expect(loadMcpServers(secrets)).toEqual(SERVERS);
+  expect(loadStartableMcpServers(secrets)).toEqual(SERVERS);
 
   saveMcpServers(normalizeMcpServers([{ name: 'notion', command: 'npx' }]), secrets);
   expect(kept.size).toBe(0);
@@ -49,13 +58,15 @@ test('values stored in the clear are read, move at the next save, and go with th
 test('without protected storage, values stored in the clear stay until they are changed, and no others join them', () => {
   stored.set('quorvex_mcp_servers', JSON.stringify(SERVERS));
   const startWithout = () => ({ ...secretsIn(new Map()), persistent: false });
-  const [notion, web] = SERVERS.map((server) => ({ ...server, enabled: false }));
-  saveMcpServers(normalizeMcpServers([notion, web]), startWithout());
-  expect(loadMcpServers(startWithout())).toEqual([notion, web]);
+  const [notion, ...others] = SERVERS.map((server) => ({ ...server, enabled: false }));
+  saveMcpServers(normalizeMcpServers([notion, ...others]), startWithout());
+  expect(loadMcpServers(startWithout())).toEqual([notion, ...others]);
 
-  saveMcpServers(normalizeMcpServers([{ ...notion, env: { TOKEN: 'secret-3' } }, web]), startWithout());
+  const changed = { ...notion, env: { TOKEN: 'secret-3' } };
+  saveMcpServers(normalizeMcpServers([changed, ...others]), startWithout());
   expect(stored.get('quorvex_mcp_servers')).toContain('secret-2');
   expect(stored.get('quorvex_mcp_servers')).not.toMatch(/secret-[13]/);
+  expect(loadStartableMcpServers(startWithout())).toEqual(others);
 });
 
 test('the list of another origin leaves these credentials alone', () => {
@@ -70,6 +81,7 @@ test('the list of another origin leaves these credentials alone', () => {
 test('a save while the secrets can’t be read doesn’t lose them', () => {
   saveMcpServers(SERVERS, secrets);
   const locked = secretsIn(new Map());
+  expect(loadStartableMcpServers(locked)).toMatchObject([{ name: 'plain' }]);
   saveMcpServers(loadMcpServers(locked), locked);
   expect(loadMcpServers(secrets)).toEqual(SERVERS);
 });

@@ -1,14 +1,14 @@
 /**
- * The list lies in local storage, the values of `env` and `headers` in protected storage. With an older host the page from
- * the app origin and its shipped copy have a list each but the same secrets, so a record names its secret by a random id:
- * no list can reach the other's.
+ * The list lies in local storage, and in protected storage whatever of a server can hold a credential. With an older host
+ * the page from the app origin and its shipped copy have a list each but the same secrets, so a record names its secret by a
+ * random id: no list can reach the other's.
  */
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { isRecord, readList, readRecord, readText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import { getJSON, getRaw, KEYS, setJSON } from '../../core/storage.ts';
 import type { McpServer } from '../../protocol/frames.ts';
-import { normalizeMcpServers } from './mcp-servers-settings.ts';
+import { isVault, normalizeMcpServers } from './mcp-servers-settings.ts';
 
 /** Set in packaged builds only. */
 declare const __QUORVEX_UI_BUILD__: string | undefined;
@@ -27,47 +27,67 @@ function secretOf(record: StoredRecord | undefined): string {
   return name.startsWith(SECRET_PREFIX) ? name : '';
 }
 
-function credentialsOf(server: McpServer): string {
-  const { env, headers }: StoredRecord = { ...server };
-  return JSON.stringify({ env, headers });
+/** An address or an argument doesn't tell whether a key stands in it, so only the host and the command lie in the clear. */
+function inTheClear(server: McpServer): StoredRecord {
+  if (isVault(server)) return { ...server };
+  if (server.type === 'http') {
+    const { headers, ...shown } = server;
+    return { ...shown, url: URL.parse(server.url)?.origin ?? 'https://' };
+  }
+  const { args, env, ...shown } = server;
+  return shown;
+}
+
+function protectedPartOf(server: McpServer): string {
+  const { url, headers, args, env }: StoredRecord = { ...server };
+  return JSON.stringify({ url, headers, args, env });
 }
 
 const newSecretName = () => `${SECRET_PREFIX}${randomId(20)}`;
 
-export function loadMcpServers(secrets: SecretsApi): McpServer[] {
+function serversOf(records: readonly StoredRecord[], secrets: SecretsApi): McpServer[] {
   return normalizeMcpServers(
-    storedRecords().map((record) => ({ ...record, ...readRecord(secrets.get(secretOf(record))) })),
+    records.map((record) => ({ ...record, ...readRecord(secrets.get(secretOf(record))) })),
   );
+}
+
+export const loadMcpServers = (secrets: SecretsApi): McpServer[] => serversOf(storedRecords(), secrets);
+
+/** Without its arguments a command may do anything, so a server whose secret can't be read isn't started. */
+export function loadStartableMcpServers(secrets: SecretsApi): McpServer[] {
+  const isWhole = (record: StoredRecord) => !secretOf(record) || secrets.get(secretOf(record)) !== '';
+  return serversOf(storedRecords().filter(isWhole), secrets);
 }
 
 /** Gives the list as stored. Throws, with nothing changed, when local storage refuses it. */
 export function saveMcpServers(list: readonly McpServer[], secrets: SecretsApi): McpServer[] {
   const servers = normalizeMcpServers(list);
   const before = storedRecords();
-  const inTheClear = normalizeMcpServers(before);
-  const credentials = new Map<string, string>();
+  const kept = new Map<string, string>();
   const records = servers.map((server): StoredRecord => {
-    const { env, headers, ...record }: StoredRecord = { ...server };
-    const held = secretOf(before.find(({ name }) => name === server.name));
-    if (env || headers) {
-      const isStoredInTheClear = inTheClear.some(
-        (old) => old.name === server.name && credentialsOf(old) === credentialsOf(server),
-      );
-      // Credentials in the clear go once protected storage has them, and no others are stored so.
-      if (isStoredInTheClear && !secrets.persistent) return { ...server };
-      const secret = held || newSecretName();
-      credentials.set(secret, credentialsOf(server));
-      return { ...record, secret };
+    const old = before.find(({ name }) => name === server.name);
+    const secret = secretOf(old);
+    const protectedPart = protectedPartOf(server);
+    const isAsInTheClear = normalizeMcpServers([old]).some((read) => protectedPartOf(read) === protectedPart);
+    if (isAsInTheClear && secret && !secrets.get(secret)) {
+      // What can't be read in this run (a locked keyring) wasn't removed by the user.
+      kept.set(secret, '');
+      return { ...server, secret };
     }
-    // Credentials that can't be read in this run (a locked keyring) weren't removed by the user.
-    return held && !secrets.get(held) ? { ...record, secret: held } : record;
+    const shown = inTheClear(server);
+    const isNothingSecret = normalizeMcpServers([shown]).some(
+      (read) => protectedPartOf(read) === protectedPart,
+    );
+    // An older build stored all of it in the clear. That goes once protected storage has it, and nothing else is stored so.
+    if (isNothingSecret || (isAsInTheClear && !secrets.persistent)) return { ...server };
+    const name = secret || newSecretName();
+    kept.set(name, protectedPart);
+    return { ...shown, secret: name };
   });
   setJSON(KEYS.mcpServers, records);
 
-  for (const [secret, value] of credentials) secrets.set(secret, value);
-  for (const secret of before.map(secretOf)) {
-    if (secret && !credentials.has(secret)) secrets.set(secret, '');
-  }
+  for (const [secret, value] of kept) if (value) secrets.set(secret, value);
+  for (const secret of before.map(secretOf)) if (secret && !kept.has(secret)) secrets.set(secret, '');
   return servers;
 }
 
