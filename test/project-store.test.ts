@@ -736,17 +736,35 @@ test('changes of projects that the list couldn’t take hold after a restart', a
   expect(again.projects).toHaveLength(2);
 });
 
-test('a project that is made while a save runs outlives a crash right after that save', async () => {
+test.each<[string, (page: StorePage) => unknown]>([
+  [
+    'project',
+    (page) => {
+      page.projects.push({ id: 'new', name: 'P', expanded: true, createdAt: 1, workingDir: '/p', chats: [] });
+      page.manager.keepNew();
+    },
+  ],
+  [
+    'chat',
+    (page) => {
+      const chat = testChat('new');
+      page.store.addChat('default', chat);
+      page.manager.keepNew(chat);
+    },
+  ],
+])('a %s that is made while a save runs outlives a crash right after that save', async (_what, make) => {
   const page = await store('chat-1');
   (await page.chat('chat-1')).title = 'Newer';
   const finish = await holdSave(page);
-  page.projects.push({ id: 'p', name: 'P', expanded: true, createdAt: 1, workingDir: '/p', chats: [] });
-  page.manager.keepNew();
+  make(page);
+  const made = page.projects.map(({ id, workingDir, chats }) => {
+    return { id, workingDir, chats: chats.map((chat) => ({ id: chat.id })) };
+  });
   await finish();
   await page.end();
-  expect(await read(MANIFEST)).not.toContain('"P"');
+  expect(await read(MANIFEST)).not.toContain('"new"');
   const again = await openPage();
-  expect(again.projects).toMatchObject([{ id: 'default' }, { name: 'P', workingDir: '/p' }]);
+  expect(again.projects).toMatchObject(made);
   expect(await again.save()).toBe(true);
   await expect(read(NOTE)).rejects.toThrow('ENOENT');
 });

@@ -74,7 +74,12 @@ export class DurableStore {
   }
 
   private hasListed(projects: readonly Project[]): boolean {
-    return projects.every(({ id }) => this.known.projectIds.has(id));
+    const { known } = this;
+    const chats = storeOfTree(projects, this.paths).chats.keys();
+    return (
+      projects.every(({ id }) => known.projectIds.has(id)) &&
+      [...chats].every((path) => known.chats.has(path))
+    );
   }
 
   /**
@@ -172,9 +177,10 @@ export class DurableStore {
   async save(getProjects: () => readonly Project[], dirtyChatIds: ReadonlySet<string>): Promise<boolean> {
     const { treeIsKnown } = this;
     const projects = getProjects();
+    const isListed = this.hasListed(projects);
     this.expectFiles(projects);
     // The next page takes the note for newer than the manifest, so it mustn't be older.
-    if (!this.hasListed(projects)) void this.noteUnlisted(projects);
+    if (!isListed) void this.noteUnlisted(projects);
     // A helper that hangs is often ended together with everything else.
     const noting = setInterval(() => {
       if (!this.hasHandedOver) void this.noteUnlisted(getProjects());
@@ -199,8 +205,10 @@ export class DurableStore {
     if (result.manifestIsStale) this.treeIsKnown = false;
     if (!this.hasHandedOver) {
       const current = getProjects();
-      // A project may have been made since the save began.
-      await this.noteUnlisted(manifest === null || !this.hasListed(current) ? current : null);
+      // More may have been made since the save began.
+      const isAllListed = manifest !== null && this.hasListed(current);
+      this.expectFiles(current);
+      await this.noteUnlisted(isAllListed ? null : current);
       if (manifest !== null && isNewManifest) await this.writeTwin(manifest);
     }
     if (result.committed) await this.cleanUp();
