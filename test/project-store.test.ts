@@ -562,45 +562,19 @@ async function holdSave(page: StorePage, answer = fetch): Promise<() => Promise<
   };
 }
 
-test.each([
-  ['falls back on the host', 'chat-1', async () => new Response('', { status: 502 })],
-  ['has yet to ask for its revision', 'chat-2', undefined],
-])('a save that %s doesn’t replace what was handed over meanwhile', async (_, id, answer) => {
+test('a page that stays after all saves on from what it has handed over', async () => {
   const page = await store('chat-1');
-  page.store.addChat('default', testChat('chat-2'));
-  const chat = await page.chat(id);
+  const chat = await page.chat('chat-1');
   chat.title = 'Older';
-  const finish = await holdSave(page, answer);
+  const finish = await holdSave(page);
   chat.title = 'Newer';
   page.manager.handOverUnsaved();
   await finish();
-  for (const file of [chatFile(id), MANIFEST]) expect(await read(file)).toContain('Newer');
-
-  // The page may stay after all.
+  for (const file of [chatFile('chat-1'), MANIFEST]) expect(await read(file)).toContain('Newer');
   chat.title = 'Newest';
   await vi.waitFor(async () => expect(await page.save()).toBe(true));
-  for (const file of [chatFile(id), MANIFEST]) expect(await read(file)).toContain('Newest');
+  for (const file of [chatFile('chat-1'), MANIFEST]) expect(await read(file)).toContain('Newest');
 });
-
-test.each([
-  [2, 'Newer'],
-  [3, 'Other'],
-])(
-  'after a hand-over, a version of revision %i lands last: the next page finds %s',
-  async (storageRevision, title) => {
-    const page = await store('chat-1');
-    const chat = await page.chat('chat-1');
-    chat.title = 'Other';
-    const landed = JSON.stringify({ ...chat, storageRevision });
-    const finish = await holdSave(page);
-    chat.title = 'Newer';
-    page.manager.handOverUnsaved();
-    await finish();
-    await writeFile(inData(chatFile('chat-1')), landed);
-    expect(await (await openPage()).chat('chat-1')).toMatchObject({ title });
-    await expect(read('projects/handed-over.json')).rejects.toThrow('ENOENT');
-  },
-);
 
 const NOTE = 'projects/unlisted.json';
 
@@ -610,22 +584,6 @@ async function filesWith(text: string): Promise<string[]> {
   const texts = await Promise.all(files.map((name) => read(`projects/${name}`)));
   return files.filter((_, index) => texts[index]?.includes(text));
 }
-
-test('a hand-over holds against a commit that lands last, also when the page lives to begin another save', async () => {
-  const page = await store('chat-1');
-  const chat = await page.chat('chat-1');
-  chat.title = 'Older';
-  const landed = JSON.stringify({ ...chat, storageRevision: 2 });
-  const finish = await holdSave(page);
-  chat.title = 'Newer';
-  page.manager.handOverUnsaved();
-  await finish();
-  await writeFile(inData(chatFile('chat-1')), landed);
-  await holdSave(page);
-  await page.end();
-  vi.mocked(fetch).mockRestore();
-  expect(await (await openPage()).chat('chat-1')).toMatchObject({ title: 'Newer' });
-});
 
 test('a chat that is deleted during its first save leaves no text behind, though that save lands last', async () => {
   const page = await store('chat-1');

@@ -38,9 +38,6 @@ export class DurableStore {
   /** Paths of the chats that an earlier version's tree brought. It counts until all of them are in the store. */
   private migrating: ReadonlySet<string> = new Set();
   private legacyFileIsGone = false;
-  private handOverIsSettled: Promise<void> | undefined;
-  /** A newer state was handed over since the running save began. */
-  private hasHandedOver = false;
   private readonly unlisted: UnlistedNote;
 
   constructor(
@@ -55,9 +52,6 @@ export class DurableStore {
 
   /** Takes up what the page before has left undone. Only the host is waited for, never the helper. */
   async open(): Promise<Unlisted | null> {
-    this.handOverIsSettled = this.client
-      .settleContestedHandOver()
-      .catch((error: unknown) => console.error('[STORAGE] Failed to settle the last hand-over:', error));
     const left = await this.unlisted.read(this.context);
     if (left) {
       this.known = { ...this.known, projectIds: left.knownProjectIds };
@@ -112,7 +106,6 @@ export class DurableStore {
   /** Reads the stored tree, however long the helper keeps the page waiting. */
   async readTree(onUnreadable: () => void): Promise<LoadedTree> {
     const { client, files, paths, context } = this;
-    await this.handOverIsSettled;
     for (let pause = FIRST_READ_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_READ_PAUSE_MS)) {
       const tree = await loadFromStorage({ client, files, paths, context });
       if (tree) return tree;
@@ -182,9 +175,7 @@ export class DurableStore {
     // The next page takes the note for newer than the manifest, so it mustn't be older.
     if (!isListed) void this.noteUnlisted(projects);
     // A helper that hangs is often ended together with everything else.
-    const noting = setInterval(() => {
-      if (!this.hasHandedOver) void this.noteUnlisted(getProjects());
-    }, NOTE_PAUSE_MS);
+    const noting = setInterval(() => void this.noteUnlisted(getProjects()), NOTE_PAUSE_MS);
     const result = await writeStorageSnapshot(this.client, this.paths, {
       projects,
       dirtyChatIds,
@@ -203,21 +194,18 @@ export class DurableStore {
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
-    if (!this.hasHandedOver) {
-      const current = getProjects();
-      // More may have been made since the save began.
-      const isAllListed = manifest !== null && this.hasListed(current);
-      this.expectFiles(current);
-      await this.noteUnlisted(isAllListed ? null : current);
-      if (manifest !== null && isNewManifest) await this.writeTwin(manifest);
-    }
+    const current = getProjects();
+    // More may have been made since the save began.
+    const isAllListed = manifest !== null && this.hasListed(current);
+    this.expectFiles(current);
+    await this.noteUnlisted(isAllListed ? null : current);
+    if (manifest !== null && isNewManifest) await this.writeTwin(manifest);
     if (result.committed) await this.cleanUp();
     return result.committed;
   }
 
   /** A save without a single pause, and without a word on how it went. */
   handOver(projects: readonly Project[], dirtyChatIds: ReadonlySet<string>): void {
-    this.hasHandedOver = true;
     this.expectFiles(projects);
     const { known, isRemoved } = this;
     const mayDelete = !this.storageRecoveryPending;
@@ -239,11 +227,6 @@ export class DurableStore {
   /** The host logs what fails. */
   private async writeTwin(manifest: string): Promise<void> {
     await this.files.writeFile?.(this.paths.manifestTwin, manifest);
-  }
-
-  resumeAfterHandOver(): Promise<void> {
-    this.hasHandedOver = false;
-    return this.client.resumeAfterHandOver();
   }
 
   async loadChat(chat: Chat, projectId: string): Promise<LoadedChat> {
@@ -294,7 +277,6 @@ export class DurableStore {
 
   /** Called once everything is in the store: what earlier versions and failures have left can go. */
   private async cleanUp(): Promise<void> {
-    await this.client.dropContestedCopy();
     this.legacyFileIsGone ||= await deleteLegacyProjectsFile(this.files, this.paths.legacy);
     if (this.localStorageIsSource) forgetLocalStorageTree();
     this.localStorageIsSource = false;

@@ -304,7 +304,6 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       saveToLocalStorage(hub.projects);
       return null;
     }
-    await durable.resumeAfterHandOver();
     const hasJoined = await this.joinAdditions(durable);
     // Marks made from now on belong to the next save.
     const dirtyChatIds = this.locallyDirtyChatIds;

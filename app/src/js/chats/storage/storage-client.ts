@@ -3,7 +3,6 @@
  * host's plain files stand in only for a helper that is surely out of play: a commit whose answer was lost may have
  * arrived, and writing past it would replace what it stored.
  */
-import { atMost } from '../../core/at-most.ts';
 import { delay } from '../../core/delay.ts';
 import { isRecord, readRecord, readText } from '../../core/outside-values.ts';
 import type { OfferedBridge } from '../../core/platform.ts';
@@ -13,7 +12,7 @@ import type {
   StorageResult,
 } from '../../link/helper-storage-adapter.ts';
 import type { JsonParts } from './json-writer.ts';
-import { readTarget, type StorageTarget, type StorePaths } from './store-paths.ts';
+import type { StorageTarget, StorePaths } from './store-paths.ts';
 
 const STORAGE_ATTEMPTS_PER_REQUEST = 3;
 const STORAGE_RETRY_BASE_DELAY_MS = 150;
@@ -21,7 +20,6 @@ const STORAGE_RETRY_BASE_DELAY_MS = 150;
 const STORAGE_FAILURE_TRIP_THRESHOLD = 3;
 const STORAGE_REPROBE_BASE_DELAY_MS = 15_000;
 const STORAGE_REPROBE_MAX_DELAY_MS = 300_000;
-const HAND_OVER_PATIENCE_MS = 3000;
 
 /** The host's plain files, each operation as far as the host has it. */
 export type HostFiles = Pick<Partial<OfferedBridge>, 'readFile' | 'writeFile' | 'deleteFile' | 'isDirectory'>;
@@ -41,8 +39,6 @@ export type StorageWrite = { success: true } | { success: false; error: string; 
 
 /** The answer when neither the helper nor the host takes the document. */
 export const UNAVAILABLE: StorageWrite = { success: false, error: 'Storage unavailable', code: '' };
-
-const HANDED_OVER = { success: false, error: 'A newer version was handed over', code: '' } as const;
 
 const unreadable = (error: string) => ({ state: 'unreadable', error }) as const;
 
@@ -72,11 +68,6 @@ export class StorageClient {
   /** Routes that this build of the helper lacks. */
   private readonly helperStorageMissingMethods = new Set<Route>();
   private readonly storageRevisions = new Map<string, number>();
-  /** The host's work on each document that was handed over since the running save began. */
-  private readonly handedOver = new Map<string, Promise<unknown> | undefined>();
-  /** Documents whose commit is with the helper. */
-  private readonly committing = new Set<string>();
-  private hasContestedCopy = false;
   private storageSweepRequested = false;
 
   constructor(
@@ -139,58 +130,15 @@ export class StorageClient {
 
   /**
    * Leaves a document, or with null its deletion, to the host. It gets the next revision while the page stays with the one
-   * that it knows, so an older commit that is still on its way is refused. One that is still being made isn't sent.
+   * that it knows, so an older commit that comes after it is refused.
    */
   handOver(target: StorageTarget, content: object | null): void {
     const path = this.paths.of(target);
     if (!path) return;
-    const key = revisionKeyOf(target);
-    const storageRevision = (this.storageRevisions.get(key) ?? 0) + 1;
-    const text = content && JSON.stringify({ storageRevision, ...content });
+    const storageRevision = (this.storageRevisions.get(revisionKeyOf(target)) ?? 0) + 1;
     // The host logs what fails.
-    this.handedOver.set(key, text ? this.files.writeFile?.(path, text) : this.files.deleteFile?.(path));
-    // A commit that has passed the helper's check already may land last. A save makes one at a time.
-    if (text && this.committing.has(key)) {
-      this.hasContestedCopy = true;
-      void this.files.writeFile?.(
-        this.paths.contested,
-        `{"target":${JSON.stringify(target)},"content":${text}}`,
-      );
-    }
-  }
-
-  /** Puts back what the page before handed over, in case its older commit has replaced that. */
-  async settleContestedHandOver(): Promise<void> {
-    const copy = await this.files.readFile?.(this.paths.contested);
-    if (!copy?.success) return;
-    const { target: named, content } = readRecord(copy.content) ?? {};
-    const target = readTarget(named);
-    const path = target && this.paths.of(target);
-    if (path && isRecord(content)) {
-      // The helper answers only once it is through with that commit.
-      await this.tryHelperStorage('load', target);
-      const stored = await this.readThroughHost(target);
-      if (stored.state === 'found' && stored.content.storageRevision === content.storageRevision) {
-        await this.files.writeFile?.(path, JSON.stringify(content));
-      }
-    }
-    await this.files.deleteFile?.(this.paths.contested);
-  }
-
-  /** A page may stay after all. Its next save comes after what it has handed over, and builds on that. */
-  async resumeAfterHandOver(): Promise<void> {
-    for (const [key, work] of this.handedOver) {
-      this.handedOver.delete(key);
-      await atMost(Promise.allSettled([work]), HAND_OVER_PATIENCE_MS);
-      this.storageRevisions.delete(key);
-    }
-  }
-
-  /** Called once everything is saved, so that the copy has nothing newer. */
-  async dropContestedCopy(): Promise<void> {
-    if (!this.hasContestedCopy || this.handedOver.size > 0) return;
-    this.hasContestedCopy = false;
-    await this.files.deleteFile?.(this.paths.contested);
+    if (content) void this.files.writeFile?.(path, JSON.stringify({ storageRevision, ...content }));
+    else void this.files.deleteFile?.(path);
   }
 
   /** Asks the helper, once in the page's life, to clear the backups that no chat owns any more. */
@@ -246,7 +194,6 @@ export class StorageClient {
     const key = revisionKeyOf(target);
     const known = this.storageRevisions.get(key);
     const text = await new Blob(known === undefined ? [...json] : withRevision(json, known + 1)).text();
-    if (this.handedOver.has(key)) return HANDED_OVER;
     const path = this.paths.of(target);
     const result = path && (await this.files.writeFile?.(path, text));
     if (!result) return UNAVAILABLE;
@@ -267,9 +214,7 @@ export class StorageClient {
     const revision = this.storageRevisions.get(key) ?? 0;
     const request = JSON.stringify({ ...target, expected_revision: revision }).slice(0, -1);
     const body = new Blob([request, ',"content":', ...withRevision(json, revision + 1), '}']);
-    if (this.handedOver.has(key)) return HANDED_OVER;
-    this.committing.add(key);
-    return this.tryHelperStorage('commit', target, body).finally(() => this.committing.delete(key));
+    return this.tryHelperStorage('commit', target, body);
   }
 
   private async readThroughHost(target: StorageTarget): Promise<StorageRead> {

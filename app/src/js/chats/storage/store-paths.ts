@@ -6,9 +6,8 @@ export type ChatTarget = { kind: 'chat'; project_id: string; chat_id: string };
 /** A document as the helper's storage API names it. */
 export type StorageTarget = { kind: 'manifest' } | { kind: 'settings' } | ChatTarget;
 
-export function readTarget(value: unknown): StorageTarget | null {
+export function readChatTarget(value: unknown): ChatTarget | null {
   if (!isRecord(value)) return null;
-  if (value.kind === 'manifest') return { kind: 'manifest' };
   return { kind: 'chat', project_id: readText(value.project_id), chat_id: readText(value.chat_id) };
 }
 
@@ -21,8 +20,6 @@ export class StorePaths {
   readonly manifestTwin: string;
   /** The single file in which early versions kept everything. */
   readonly legacy: string;
-  /** A second copy of the document that was handed over while the helper was committing it. */
-  readonly contested: string;
   /** What a page couldn't enter into the manifest, or delete. */
   readonly unlisted: string;
 
@@ -30,7 +27,6 @@ export class StorePaths {
     this.manifest = `${userData}/projects/manifest.json`;
     this.manifestTwin = `${this.manifest}.twin`;
     this.legacy = `${userData}/projects.json`;
-    this.contested = `${userData}/projects/handed-over.json`;
     this.unlisted = `${userData}/projects/unlisted.json`;
   }
 

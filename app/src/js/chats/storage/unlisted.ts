@@ -6,7 +6,7 @@ import { readList, readRecord, readText } from '../../core/outside-values.ts';
 import type { Project } from '../../core/records.ts';
 import { normalizeProjectsForRuntime, serializeManifest, type TreeContext } from './project-tree.ts';
 import type { HostFiles } from './storage-client.ts';
-import { type ChatTarget, readTarget, type StorePaths } from './store-paths.ts';
+import { type ChatTarget, readChatTarget, type StorePaths } from './store-paths.ts';
 
 export interface Unlisted {
   /** The page's tree, when the manifest hasn't taken it. */
@@ -34,11 +34,12 @@ export class UnlistedNote {
     }
     this.text = file.content;
     const { projects, knownProjectIds, removed } = readRecord(file.content) ?? {};
-    const targets = Array.isArray(removed) ? removed.map(readTarget) : [];
     return {
       projects: Array.isArray(projects) ? normalizeProjectsForRuntime(projects, context) : [],
       knownProjectIds: new Set(readList(knownProjectIds).map(readText)),
-      removed: targets.filter((target) => target?.kind === 'chat'),
+      removed: readList(removed)
+        .map(readChatTarget)
+        .filter((target) => target !== null),
     };
   }
 
