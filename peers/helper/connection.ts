@@ -232,7 +232,9 @@ export class Connection {
       request_id: asText(frame.request_id),
       client_sent_at_ms: asNumber(frame.client_sent_at_ms, 0),
     };
-    if (!turn || this.#context.switches().rejectSteers) {
+    // A compaction reads no words; they are for the turn after it.
+    const listens = turn?.request.kind === 'turn' && !this.#context.switches().rejectSteers;
+    if (!listens) {
       this.send({ type: 'steer_rejected', ...echo, queue_for_next_turn: true, session_processing: !!turn });
       return;
     }

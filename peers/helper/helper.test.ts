@@ -204,11 +204,18 @@ test('a script plays a turn frame by frame', async () => {
   expect(page.frames[0]).not.toHaveProperty('client_sent_at_ms');
 });
 
-test('a compact clears the Codex thread', async () => {
+test('a compact clears the Codex thread, and leaves a steer to the next turn', async () => {
   const page = await Page.open();
   page.send({ ...TURN, type: 'compact', provider: 'codex', prompt: '/compact', codex_thread_id: 'thread-1' });
+  page.send({ type: 'steer', session_id: 'chat-1', prompt: 'more', request_id: 'steer-1' });
+  expect(await page.until('steer_rejected')).toMatchObject({ queue_for_next_turn: true });
   expect(await page.until('done')).toMatchObject({ codex_thread_id: null, context_reset: true });
-  expect(page.frames.map(({ type }) => type)).toEqual(['working_hint', 'context_window_usage', 'done']);
+  expect(page.frames.map(({ type }) => type)).toEqual([
+    'steer_rejected',
+    'working_hint',
+    'context_window_usage',
+    'done',
+  ]);
 });
 
 test('a frame that nobody knows is reported; an older helper runs it as a turn', async () => {

@@ -169,6 +169,17 @@ test('steers that wait for the next turn stand below the answer that was under w
   expect(a.timeline?.some((item) => 'isQueued' in item)).toBe(false);
 });
 
+test('a steer that was turned away leaves the running turn its answer, also when a later one was heard', () => {
+  type('one');
+  type('two');
+  type('three');
+  receive({ type: 'steer_rejected', session_id: 'a', request_id: 'steer-1', queue_for_next_turn: true });
+  hub.addToTimeline({ type: 'assistant', content: 'first' }, a);
+  finish(a);
+  expect(texts(a)).toEqual(['one', 'three', 'first', 'two']);
+  expect(hub.frames.at(-1)).toMatchObject({ prompt: 'two', message_index: 3 });
+});
+
 test('two chats run at once, and each frame reaches its own', () => {
   type('for a');
   show(b);
@@ -347,14 +358,16 @@ test('"/compact" is no prompt, and a confirmed compact moves the start of what C
   expect(texts(a)).toEqual(['one']);
 });
 
-test('what is typed while "/compact" runs is no word to it: it starts the next turn', () => {
+test('what is typed while "/compact" runs steers it, and starts the next turn when the helper turns it away', () => {
+  hub.updateModelSelection({ provider: 'codex', model: 'gpt-6.1-sol' });
   type('one');
   finish(a);
   type('/compact');
   type('two');
-  expect(hub.frames).toHaveLength(2);
+  expect(hub.frames[2]).toMatchObject({ type: 'steer', prompt: 'two' });
+  receive({ type: 'steer_rejected', session_id: 'a', request_id: 'steer-1', queue_for_next_turn: true });
   finish(a);
-  expect(hub.frames[2]).toMatchObject({ prompt: 'two', message_index: 2 });
+  expect(hub.frames[3]).toMatchObject({ prompt: 'two', message_index: 2, messages: [{ content: 'two' }] });
 });
 
 test('"/compact" gives no time to what a crash left open', () => {

@@ -81,7 +81,6 @@ export class MessageSender implements MessageSenderApi {
     const turn = {
       running: this.hub.isChatProcessing(chat.id),
       stopping: this.turns.isStopping(chat.id),
-      compacting: this.getInFlightOp(chat.id)?.kind === 'compact',
     };
     // A command is a request of its own, never a word to the running turn.
     const isCommand = images.length === 0 && findSlashCommand(content) !== null;

@@ -5,12 +5,10 @@ export interface ChatTurn {
   running: boolean;
   /** The user pressed Stop and the helper has not confirmed it yet. */
   stopping: boolean;
-  /** The agent shortens its history on request. It would take a steer and never answer it. */
-  compacting: boolean;
 }
 
 export function routePrompt(turn: ChatTurn, queueMode: boolean): PromptRoute {
   if (!turn.running) return 'start';
   // A steer would reach a turn that is about to end.
-  return queueMode || turn.stopping || turn.compacting ? 'queue' : 'steer';
+  return queueMode || turn.stopping ? 'queue' : 'steer';
 }

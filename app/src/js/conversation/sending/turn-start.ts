@@ -20,7 +20,7 @@ import { isUnwritableChat } from '../../core/storage-state.ts';
 import { describeImageOnlyPrompt } from '../../core/text.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { settleLeftovers } from '../../timeline/turns/leftovers.ts';
-import { isSteerItem } from '../../timeline/turns/turns.ts';
+import { isSteerItem, opensTurn } from '../../timeline/turns/turns.ts';
 import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { measureTimeToFirstWrite, reportTurnStart } from '../telemetry/sent-turns.ts';
 import { closeStatus, endTurnHere } from '../turn-closing.ts';
@@ -57,19 +57,15 @@ export function titleFromPrompt({ content, images = [] }: Pick<UserItem, 'conten
 function moveBelowEarlierTurn(chat: Chat, steer: UserItem): boolean {
   const timeline = chat.timeline ?? [];
   const start = timeline.indexOf(steer);
-  const waiting = timeline.slice(start).filter(isPrompt);
-  const isMovable = waiting.every(({ isQueued }) => isQueued);
-  if (!isMovable || timeline.length - start === waiting.length) return false;
-  const boundary = chat.codexCompactedTimelineIndex;
-  chat.codexCompactedTimelineIndex -= timeline
-    .slice(start, Math.max(start, boundary))
-    .filter(isPrompt).length;
-  timeline.splice(
-    start,
-    timeline.length,
-    ...timeline.slice(start).filter((item) => !isPrompt(item)),
-    ...waiting,
-  );
+  const since = timeline.slice(start);
+  const waiting = since.filter((item) => isPrompt(item) && item.isQueued);
+  if (!waiting.includes(steer) || since.some((item) => !waiting.includes(item) && opensTurn(item)))
+    return false;
+  // What is still to be sent is no part of what was compacted.
+  const compacted = timeline.slice(start, Math.max(start, chat.codexCompactedTimelineIndex));
+  chat.codexCompactedTimelineIndex -= compacted.filter((item) => waiting.includes(item)).length;
+  if (since.length === waiting.length) return false;
+  timeline.splice(start, since.length, ...since.filter((item) => !waiting.includes(item)), ...waiting);
   return true;
 }
 
