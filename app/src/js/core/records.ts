@@ -243,6 +243,8 @@ export interface StatusItem extends TimelineBase {
   finalized: boolean;
   /** What the text is made of, while the step runs: the text can't tell where the label ends. */
   step?: { label: string; detail: string };
+  /** Tells of an installation that the turn waits for. */
+  isRuntimeSetup?: true;
   command?: string;
   commandOutput?: string;
   thinkingHeadline?: string;

@@ -138,8 +138,8 @@ test('an import joins the chat at once and drops the scene; the last scene joins
 test('the scene of a turn that an exit cuts off stays with the chat, once', () => {
   receive('first');
   receive('last');
-  hub.statusManager.markStepsAsCutOff();
-  hub.statusManager.markStepsAsCutOff();
+  hub.statusManager.flushBlenderPreviews();
+  hub.statusManager.flushBlenderPreviews();
   expect(chat.timeline).toMatchObject([{ type: 'blender_preview', path: 'last' }]);
 });
 

@@ -33,6 +33,7 @@ test('a turn that ran when the application ended is told as interrupted, once', 
   const timeline: TimelineItem[] = [
     { ...base, type: 'user', content: 'Hello' },
     { ...base, type: 'status', text: 'Editing game.A', finalized: false },
+    { ...base, type: 'status', text: 'Setting up Quorvex runtime... 40%', finalized: false },
   ];
   const { chat, changed } = normalizeChatForRuntime('a', { timeline, hasOpenTurn: true }, selection);
   expect(changed).toBe(true);

@@ -12,7 +12,7 @@ import type {
 } from '../../core/records.ts';
 import { compactDiffTimelineItem, enforceDiffRollbackCap } from '../../models/diff-storage.ts';
 import { findSavedModel, normalizeModelProvider } from '../../models/model-catalog.ts';
-import { endCutOffTurn } from '../../timeline/turns/leftovers.ts';
+import { endCutOffTurn, isEndedRuntimeSetup } from '../../timeline/turns/leftovers.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -105,7 +105,7 @@ export function normalizeChatForRuntime(
     ...fields,
     id,
     ...summaryOf(stored, selection),
-    timeline: listOf(stored.timeline),
+    timeline: listOf<TimelineItem>(stored.timeline).filter((item) => !isEndedRuntimeSetup(item)),
     activities: listOf(stored.activities),
     diffs: listOf(stored.diffs),
     pathMappings: mapOf(stored.pathMappings),

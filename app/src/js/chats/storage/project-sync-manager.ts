@@ -254,7 +254,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   handOverUnsaved(): void {
     const { hub } = this;
-    hub.statusManager.markStepsAsCutOff();
+    hub.statusManager.flushBlenderPreviews();
     if (!this.saves.isPending) return;
     const dirtyChatIds = new Set([...this.locallyDirtyChatIds, ...this.savingChatIds]);
     this.durable?.handOver(this.allProjects, dirtyChatIds);
@@ -276,7 +276,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   }
 
   private async saveBeforeExit(): Promise<void> {
-    this.hub.statusManager.markStepsAsCutOff();
+    this.hub.statusManager.flushBlenderPreviews();
     if (this.hub.promptStashDirtyFlag) this.hub.savePromptStash();
     if (!this.saves.isPending) return;
     if (this.durable) this.durable.isClosing = true;

@@ -95,8 +95,8 @@ export interface StatusManagerApi {
   hide(): void;
   /** The steps under way are over. With `cutOff` nobody knows whether they were completed. */
   finalizeInChat(chatId: string, options?: { cutOff?: boolean }): void;
-  /** For a page that is about to go: the steps under way must not read as done at the next start, nor their scene be gone. */
-  markStepsAsCutOff(): void;
+  /** For a page that is about to go: the scenes of the turns under way stay with their chats. */
+  flushBlenderPreviews(): void;
   saveToChat(chatId: string, label: string, detail?: string, command?: string): void;
   noteStreamActivity(chatId: string): void;
   attachCommandOutput(chatId: string, command: string, output: string): void;

@@ -20,7 +20,6 @@ import {
   removePassingRows,
   syncStatusRow,
 } from './row-element.ts';
-import { isRuntimeSetup } from './runtime-setup.ts';
 import { nextStatusId } from './status-ids.ts';
 import {
   continuesItem,
@@ -144,20 +143,6 @@ export class ActivityRows {
         chat,
         openStepsOfTurn(chat.timeline ?? []).filter((item) => item.thinkingHeadline),
       );
-  }
-
-  /**
-   * Marks the running step when the page is about to go. It stays open, and ends as any other if the exit is called
-   * off.
-   */
-  markAsCutOff(chatId: string): void {
-    const open = openStepsOfTurn(this.hub.store.getChatById(chatId)?.timeline ?? []);
-    const item = open.findLast((candidate) => !isRuntimeSetup(candidate));
-    const text = item && describeCutOffStep(item);
-    if (!text || text === item.text) return;
-    item.step = stepOf(item);
-    item.text = text;
-    saveChangedChat(this.hub, chatId);
   }
 
   /** While a playtest runs, its card says what goes on. */

@@ -4,13 +4,13 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
 import { el } from '../../ui/dom.ts';
+import { RUNTIME_SETUP_LABEL as LABEL } from '../list/constants.ts';
 import { appendLive, findTagged, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addToTimeline } from '../list/timeline-writer.ts';
 import { clampPercent, createProgressBar, createProgressContent } from '../reasoning/compaction.ts';
 import { nextStatusId } from './status-ids.ts';
 
-const LABEL = 'Setting up Quorvex runtime...';
 const SIZE_SEPARATOR = ' · ';
 const BYTES_PER_MEGABYTE = 1024 * 1024;
 
@@ -22,10 +22,6 @@ const PHASES: ReadonlyMap<unknown, string> = new Map([
   ['complete', '100%'],
 ]);
 
-export function isRuntimeSetup(item: StatusItem): boolean {
-  return String(item.text).startsWith(LABEL);
-}
-
 export function showManagedRuntimeSetupStatus(hub: Hub, chat: Chat): StatusItem | null {
   const item = addToTimeline(
     hub,
@@ -34,6 +30,7 @@ export function showManagedRuntimeSetupStatus(hub: Hub, chat: Chat): StatusItem 
       id: nextStatusId(),
       text: `${LABEL} ${formatManagedRuntimeSetupProgress(null)}`,
       finalized: false,
+      isRuntimeSetup: true,
     },
     chat,
   );

@@ -235,39 +235,11 @@ function restart(): void {
   page.show(page.a);
 }
 
-test.each(['a', 'b'] as const)(
-  'the step that an exit cuts off, with chat %s open, is never told as done',
-  (id) => {
-    page.startTurn(page.a);
-    page.show(page[id]);
-    play(['hint', 'Editing', 'game.A']);
-    play(['hint', 'Editing', 'game.B']);
-    page.hub.statusManager.markStepsAsCutOff();
-    restart();
-    expect(shown().at(-1)).toBe('Interrupted: Editing game.B');
-    page.startTurn(page.a);
-    page.hub.statusManager.finalizeInChat(page.a.id);
-    page.show(page.a);
-    expect(shown()).toContain('Interrupted: Editing game.B');
-  },
-);
-
 test('a turn that was stopped just before an exit reads as stopped after it', () => {
   page.startTurn(page.a);
   page.hub.showStatus('Stopping');
-  page.hub.statusManager.markStepsAsCutOff();
   restart();
   expect(shown().at(-1)).toBe('Stopped');
-});
-
-test.each(['a', 'b'] as const)('a step goes on when the exit is called off, with chat %s open', (id) => {
-  page.startTurn(page.a);
-  page.show(page[id]);
-  play(['hint', 'Editing', 'game.A']);
-  page.hub.statusManager.markStepsAsCutOff();
-  play(['say', 'Done']);
-  page.show(page.a);
-  expect(shown().slice(-2)).toEqual(['Edited game.A', 'Done']);
 });
 
 test.each([

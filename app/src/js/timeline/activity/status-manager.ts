@@ -47,11 +47,8 @@ export class StatusManager implements StatusManagerApi {
     if (isOnScreen(this.hub, chatId)) this.fallback.scheduleProcessingFallback();
   }
 
-  markStepsAsCutOff(): void {
-    for (const chatId of this.hub.store.get('processingChatIds')) {
-      this.rows.markAsCutOff(chatId);
-      this.blender.flushPreview(chatId);
-    }
+  flushBlenderPreviews(): void {
+    for (const chatId of this.hub.store.get('processingChatIds')) this.blender.flushPreview(chatId);
   }
 
   settleForNewReasoning(chatId: string, { showThinking = false } = {}): void {

@@ -70,9 +70,6 @@ export function settleStatusItem(item: StatusItem, endedAt: number | null = Date
 
 export function describeSettled(item: StatusItem, endedAt: number | null): string {
   if (item.thinkingHeadline) return item.thinkingHeadline;
-  // An exit has cut the step off, and nobody has gone on since.
-  if (endedAt === null && item.step && item.text !== joinStatusText(item.step.label, item.step.detail))
-    return item.text;
   const { label, detail } = item.text ? stepOf(item) : { label: 'Working', detail: '' };
   const text = joinStatusText(label, collapseMultilineDetail(detail));
   const isBareActivity = label === 'Thinking' || (label === 'Working' && !text.startsWith('Working on'));

@@ -24,3 +24,4 @@ export const PLAN_MODE_STATUS_TEXTS: ReadonlySet<string> = new Set([
 export const COMPACTION_ACTIVE_TEXT = 'Compacting conversation history';
 export const COMPACTION_DONE_TEXT = 'Compacted conversation history';
 export const FALLBACK_PROCESSING_TEXT = 'Working';
+export const RUNTIME_SETUP_LABEL = 'Setting up Quorvex runtime...';

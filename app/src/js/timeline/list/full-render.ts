@@ -30,7 +30,7 @@ import {
   placeEditCard,
   placeStatusRow,
 } from '../activity/row-element.ts';
-import { createRuntimeSetupElement, isRuntimeSetup } from '../activity/runtime-setup.ts';
+import { createRuntimeSetupElement } from '../activity/runtime-setup.ts';
 import { createErrorElement } from '../error-cards/error-card.ts';
 import { joinSteps } from '../folds/search-group.ts';
 import {
@@ -335,7 +335,7 @@ class Drawing {
   }
 
   private showsStatus(item: StatusItem): boolean {
-    if (isRuntimeSetup(item)) return this.isProcessing && item.id === this.liveRowId;
+    if (item.isRuntimeSetup) return this.isProcessing && item.id === this.liveRowId;
     return namesActivity(item) && !(this.hideThinking && item.thinkingHeadline);
   }
 
@@ -392,7 +392,7 @@ class Drawing {
         if (!this.showsStatus(item)) break;
         placeStatusRow(
           target,
-          isRuntimeSetup(item)
+          item.isRuntimeSetup
             ? createRuntimeSetupElement(item)
             : createStatusElement(hub, item, item.id === this.liveRowId),
           item,

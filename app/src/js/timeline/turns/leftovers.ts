@@ -1,7 +1,9 @@
 /** What a crash, an exit or a lost connection leaves open in a chat's timeline. */
 import type { Hub } from '../../core/hub.ts';
+import { readText } from '../../core/outside-values.ts';
 import type { Chat, TimelineItem } from '../../core/records.ts';
 import { describeCutOffStep, openStatusItems, settleStatusItem } from '../activity/steps.ts';
+import { RUNTIME_SETUP_LABEL } from '../list/constants.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { settleCutOffCompactions } from '../reasoning/compaction.ts';
 import { itemsOfRunningTurn, type Timeline } from './turns.ts';
@@ -16,6 +18,12 @@ const CUT_OFF_BY_EXIT = 'Quorvex closed before this turn finished. Its last step
  */
 export function settleLeftovers(hub: Hub, chat: Chat): void {
   if (settleOpenItems(chat.timeline ?? [])) saveChangedChat(hub, chat.id);
+}
+
+/** An installation ends with its page. Earlier versions told its row by the text alone. */
+export function isEndedRuntimeSetup(item: TimelineItem): boolean {
+  if (item.type !== 'status') return false;
+  return item.isRuntimeSetup === true || readText(item.text).startsWith(RUNTIME_SETUP_LABEL);
 }
 
 /** Ends the turn that ran when the application was closed or crashed, as a lost connection ends one on screen. */
