@@ -113,7 +113,7 @@ test('the terminal of a first run shows a key that the site takes, its log file 
   });
   try {
     // This start builds the application first.
-    await vi.waitFor(() => expect(application.log()).toContain('ws_open'), 120_000);
+    await vi.waitFor(() => expect(application.log()).toContain('ws_open'));
     const [, key = ''] = /this key of the local site: (\S+)/.exec(application.log()) ?? [];
     const [site] = /http:\S+(?=\/api\/crash-report)/.exec(application.log()) ?? [];
     const answer = await fetch(`${site}/api/ai/credits`, { headers: { Authorization: `Bearer ${key}` } });

@@ -2,6 +2,11 @@
 import { vi } from 'vitest';
 import { PATIENCE_MS } from './patience.ts';
 
+type Options = Parameters<typeof vi.waitFor>[1];
+
+const patiently = (options?: Options): Options =>
+  typeof options === 'object' ? { timeout: PATIENCE_MS, ...options } : (options ?? PATIENCE_MS);
+
 const { waitFor, waitUntil } = vi;
-vi.waitFor = (check, options = PATIENCE_MS) => waitFor(check, options);
-vi.waitUntil = (check, options = PATIENCE_MS) => waitUntil(check, options);
+vi.waitFor = (check, options) => waitFor(check, patiently(options));
+vi.waitUntil = (check, options) => waitUntil(check, patiently(options));

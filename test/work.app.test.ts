@@ -21,9 +21,8 @@ async function openChat(exchanges = EXCHANGES, end = ''): Promise<void> {
   await run.waitForText(`saved ${exchanges - 1}`);
 }
 
-shareRun({}, async (fresh) => {
+shareRun({}, (fresh) => {
   run = fresh;
-  await openChat();
 });
 
 test.each([
@@ -33,6 +32,8 @@ test.each([
     `document.querySelector('#input-message').focus(); document.execCommand('insertText', false, '\\n\\n')`,
   ],
 ])('%s leaves the styles of the chat alone', async (_, script) => {
+  await openChat();
+  await waitUntilStill(run.page);
   const { restyled } = await watchWork(run.page, script);
   expect(restyled).toBeLessThan(EXCHANGES);
 });

@@ -319,7 +319,7 @@ test('long texts arrive as they were, wherever their steps end', async () => {
   await commit('a');
   expect(posts[0]?.transcript === content).toBe(true);
   expect(JSON.stringify(posts[0]?.chat) === JSON.stringify(hub.store.getChatById('a'))).toBe(true);
-}, 180_000);
+});
 
 test.each([
   ['its limit', Number.POSITIVE_INFINITY, ['small', 'medium']],

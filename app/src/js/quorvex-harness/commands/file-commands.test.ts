@@ -189,4 +189,4 @@ test('a text beyond the largest response is written whole, and one beyond all bo
   expect(files.snapshot().big?.length).toBe(big.length);
   expect(await run('{ cat big big big big; } > t; mv t big')).toMatchObject({ exitCode: 2 });
   expect(Object.keys(files.snapshot())).toEqual(['big']);
-}, 60_000);
+});

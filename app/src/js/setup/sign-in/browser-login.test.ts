@@ -72,7 +72,6 @@ test('a question that is never answered is given up, and the next one collects t
   limit.abort();
   await vi.waitFor(() => expect(phase).toEqual({ phase: 'connected', key: 'qvx_key' }), {
     interval: 100,
-    timeout: 10_000,
   });
 });
 

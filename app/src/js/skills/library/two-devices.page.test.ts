@@ -129,4 +129,4 @@ test('no skill is lost without being set aside, and a deleted one that has not c
     if (faults.length > 0) complaints.push(`story ${number}: ${faults.join('; ')}\n  ${story.log.join(' ')}`);
   }
   expect(complaints.slice(0, 3).join('\n'), `${complaints.length} stories`).toBe('');
-}, 180_000);
+});
