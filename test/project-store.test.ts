@@ -299,27 +299,6 @@ test('a chat that was deleted elsewhere leaves the list when it is opened', asyn
   expect(await read(MANIFEST)).not.toContain('chat-1');
 });
 
-test('what arrives for a chat that nobody has opened joins its file', async () => {
-  await store('chat-1');
-  const page = await openPage();
-  const chat = page.store.getChatById('chat-1');
-  const items = ['first', 'second'].map((id) => ({
-    id,
-    timestamp: 1,
-    type: 'assistant' as const,
-    content: id,
-  }));
-  Object.assign(chat ?? {}, { timeline: items.slice(0, 1), pathMappings: { a: 'b' } });
-
-  switches.faults = [{ route: 'POST /storage/v1/load', effect: 'answer', status: 500, json: {}, times: 1 }];
-  expect(await page.save()).toBe(false);
-  const saving = page.save();
-  chat?.timeline?.push(...items.slice(1));
-  expect(await saving).toBe(true);
-  const stored = await (await openPage()).chat('chat-1');
-  expect(stored).toMatchObject({ timeline: [{ content: 'Reply 0' }, ...items], pathMappings: { a: 'b' } });
-});
-
 test('an unreadable chat is kept as it is, and read again when it is opened again', async () => {
   await store('chat-1');
   const stored = await read(chatFile('chat-1'));

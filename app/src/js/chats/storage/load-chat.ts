@@ -1,6 +1,5 @@
 /** Reads the file of a chat that the manifest only refers to, into the record that everyone already holds. */
 import type { Chat } from '../../core/records.ts';
-import { isUnwritableChat } from '../../core/storage-state.ts';
 import { type CurrentSelection, normalizeChatForRuntime } from './chat-records.ts';
 import type { StorageRead } from './storage-client.ts';
 
@@ -16,22 +15,6 @@ export type LoadedChat =
   | 'damaged'
   | 'deleted';
 
-/** The helper's frames don't wait for a chat's file: what they bring stands in the record until it can join the rest. */
-export function holdsAdditions(chat: Chat): boolean {
-  const { timeline, activities, diffs, pathMappings, scriptTypes, sourcecontrolState } = chat;
-  const parts = [timeline, activities, diffs, pathMappings, scriptTypes, sourcecontrolState];
-  return isUnwritableChat(chat) && parts.some((part) => part && Object.keys(part).length > 0);
-}
-
-function joinAdditions(stored: Chat, added: Chat): void {
-  stored.timeline?.push(...(added.timeline ?? []));
-  stored.activities?.push(...(added.activities ?? []));
-  stored.diffs.push(...added.diffs);
-  Object.assign(stored.pathMappings, added.pathMappings);
-  Object.assign(stored.scriptTypes, added.scriptTypes);
-  Object.assign(stored.sourcecontrolState, added.sourcecontrolState);
-}
-
 export function fillChat(
   chat: Chat,
   read: StorageRead,
@@ -45,14 +28,12 @@ export function fillChat(
   try {
     if (read.state !== 'found') throw new Error(read.state === 'missing' ? 'File not found' : read.error);
     const loaded = normalizeChatForRuntime(chat.id, read.content, selection);
-    const hasAdditions = holdsAdditions(chat);
-    joinAdditions(loaded.chat, chat);
     const { _debugId, isRenamed, title } = chat;
     for (const name of Object.keys(chat)) Reflect.deleteProperty(chat, name);
     Object.assign(chat, loaded.chat, _debugId && { _debugId }, isRenamed && { title });
     delete chat.isRenamed;
     if (read.recovered) return 'restored';
-    return loaded.changed || hasAdditions || isRenamed ? 'loaded-and-changed' : 'loaded';
+    return loaded.changed || isRenamed ? 'loaded-and-changed' : 'loaded';
   } catch (error) {
     console.error('[STORAGE] Chat file is unavailable; preserving a read-only error stub:', filePath, error);
     chat._storageState = 'error';

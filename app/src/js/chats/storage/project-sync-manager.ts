@@ -16,7 +16,7 @@ import { bringKeyIntoForce, showWorkingFolder } from '../projects/active-project
 import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
 import { DurableStore } from './durable-store.ts';
 import { loadFromLocalStorage, saveToLocalStorage } from './legacy-trees.ts';
-import { holdsAdditions, type LoadedChat } from './load-chat.ts';
+import type { LoadedChat } from './load-chat.ts';
 import { type LoadProblem, showLoadNotice, showRestoredChat } from './load-notice.ts';
 import type { LoadedTree } from './load-tree.ts';
 import { markRenamedChats } from './merge-tree.ts';
@@ -304,7 +304,6 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       saveToLocalStorage(hub.projects);
       return null;
     }
-    const hasJoined = await this.joinAdditions(durable);
     // Marks made from now on belong to the next save.
     const dirtyChatIds = this.locallyDirtyChatIds;
     this.locallyDirtyChatIds = new Set();
@@ -319,15 +318,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     this.savingChatIds = new Set();
     if (!committed) for (const chatId of dirtyChatIds) this.locallyDirtyChatIds.add(chatId);
     if (!durable.treeIsKnown) void this.openTree(durable);
-    return committed && hasJoined;
-  }
-
-  /** What the helper has sent for chats whose files nobody has read yet goes into them. False when one may follow later. */
-  private async joinAdditions(durable: DurableStore): Promise<boolean> {
-    const loads = this.hub.projects.flatMap(({ id, chats }) =>
-      chats.filter(holdsAdditions).map((chat) => this.loadChat(durable, chat, id)),
-    );
-    return !(await Promise.all(loads)).includes('unreadable');
+    return committed;
   }
 
   // ---- chats

@@ -34,7 +34,7 @@ export class UnloadedChats {
     }
   }
 
-  /** When the file can't be read, the frames go into the record all the same; it joins its file once that can be read. */
+  /** When the file can't be read, the frames go into what stands in for the chat, which is never written. */
   private async load(chatId: string): Promise<void> {
     const { projects, projectManager } = this.hub;
     const project = findProjectByChatId(projects, chatId);
