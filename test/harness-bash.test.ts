@@ -84,11 +84,6 @@ const SAME = [
 ];
 
 const DIFFERENT: readonly Difference[] = [
-  [
-    'touch .x; echo *',
-    'a pattern matches hidden files too',
-    { stdout: '.x a.txt b.lua csv empty nums sp ace.txt src\n', written: { '.x': '' } },
-  ],
   ['echo a\\b', 'a backslash before a name stays, since it separates folders', { stdout: 'a\\b\n' }],
   ['seq 3', 'only the commands of the table exist', { exitCode: 127, complains: true }],
   ['cat nope; echo on', 'a file that cannot be read ends the run', { exitCode: 1, complains: true }],

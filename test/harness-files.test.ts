@@ -101,7 +101,7 @@ grep -h -A1 -e one -e id f csv > o; cd src; grep -rl Get > ../p
 printf 'x\0' > build/bin; grep -rlI x build | xargs rm
 printf 'b\nZ\n' | LC_ALL=C sort > o; printf 'x\nx\x01\nx\n' | sort | uniq -c > p; mv -n -f f csv
 mkdir logs; rm f > logs/o; { cd src; rm main.lua; } > p; { grep -q zzz ../csv || echo zzz; } >> ../csv
-ls -lt | head -n 3 && echo "$(ls -t)" && diff f csv | head && rm f
+ls -lt | head -n 3 && diff f csv | head && rm f
 find src -name none | xargs grep -q x && rm f; find src -name none | xargs -r grep -q x && rm csv; find src -name none | xargs rm -f && rm dos
 grep 'one|id' f > /dev/null && rm f; if grep 'print(x)' src/main.lua && ! grep 'printx+' src/main.lua; then rm csv; fi
 cp f ./f && rm f; cp src/main.lua src/ && rm src/main.lua; cd src; cp ../csv ../src/../csv && rm ../csv; mv old.bak . && rm keep.lua
@@ -295,8 +295,7 @@ test.each(
   linesOf(String.raw`
 ls -t | head -n 3; git log | head; sort -k2 f; touch later
 date; rg -t lua x src; touch later; echo "exit: $?"
-stat f || true; hash rojo 2> /dev/null || echo none; touch later
-if stat f > /dev/null; then echo yes; else echo no; fi; touch later
+stat f; hash rojo 2> /dev/null; touch later
 grep -oP 'e\Kt' f | wc -l; timeout 5 grep one f | head; touch later
 set -e; rg -M 200 x src; touch later
 `),

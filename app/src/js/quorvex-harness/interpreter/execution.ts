@@ -33,8 +33,6 @@ export async function runSequence(
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
-  // Whatever runs long passes here again and again: loops, functions that call themselves, `eval`.
-  await shell.yieldToUI();
   for (const node of nodes) {
     shell.checkTimeout();
     last = await runNode(shell, node, input);
@@ -55,6 +53,8 @@ const CHECKED_BY_ERREXIT: ReadonlySet<ShellNode['type']> = new Set([
 ]);
 
 async function runNode(shell: ShellRunner, node: ShellNode, input: CommandInput): Promise<CommandResult> {
+  // Whatever runs long passes here again and again: loops, long chains, functions that call themselves, `eval`.
+  await shell.pause();
   const outer = shell.statement;
   shell.statement = { node, input, stderr: '', exitCode: 0, isShown: shell.trust.showsWords(node) };
   const outcome = await runExecutionNode(shell, node, input).catch((error) => shell.trust.failAlone(error));
@@ -77,9 +77,7 @@ async function runExecutionNode(
 ): Promise<CommandResult> {
   switch (node.type) {
     case 'command':
-      return shell.trust.runningCommand(node, async () =>
-        runSimpleCommand(shell, await expandCommand(shell, node), input),
-      );
+      return runSimpleCommand(shell, await expandCommand(shell, node), input);
     case 'pipeline':
       return shell.trust.runningPipeline(node.commands, () => runPipeline(shell, node, input));
     case 'list':
@@ -151,11 +149,7 @@ async function runList(
   for (const [index, { op, node }] of items.entries()) {
     if ((op === '&&' && last.exitCode !== 0) || (op === '||' && last.exitCode === 0)) continue;
     const run = () => runNode(shell, node, input);
-    const later = items.slice(index + 1);
-    // After an `&&` the failure is still the answer of the whole list.
-    const answers = later.at(-1)?.op === '&&' && shell.flags.has('errexit');
-    const dependents = answers ? undefined : later.map((item) => item.node);
-    last = await (later.length > 0 ? shell.trust.testing(run, dependents) : run());
+    last = await (index < items.length - 1 ? shell.trust.testing(run) : run());
     output.add(last);
     if (isEnding(last)) break;
   }
@@ -195,8 +189,7 @@ async function joinStreams(shell: ShellRunner, action: () => Promise<CommandResu
 
 async function runIf(shell: ShellRunner, node: NodeOf<'if'>, input: CommandInput): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
-  const branches = [...node.thenStatements, ...node.elseStatements];
-  const condition = await shell.trust.testing(() => runSequence(shell, node.condition, input), branches);
+  const condition = await shell.trust.testing(() => runSequence(shell, node.condition, input));
   output.add(condition);
   if (isEnding(condition)) return output.finish(condition);
   const branch = condition.exitCode === 0 ? node.thenStatements : node.elseStatements;

@@ -33,7 +33,10 @@ export async function expandCommand(shell: ShellRunner, command: SimpleCommand):
 
 export async function expandWords(shell: ShellRunner, words: readonly ShellWord[]): Promise<string[]> {
   const fields: string[][] = [];
-  for (const word of words) fields.push(await expandWordFields(shell, word));
+  for (const word of words) {
+    await shell.pause();
+    fields.push(await expandWordFields(shell, word));
+  }
   return fields.flat();
 }
 

@@ -1,4 +1,4 @@
-/** The three loops. The page gets its turns from `runSequence`, which every round calls. */
+/** The three loops. The page gets its turns from the statements of every round. */
 
 import type { CommandInput, CommandResult } from '../command.ts';
 import { OutputCollector } from '../output.ts';

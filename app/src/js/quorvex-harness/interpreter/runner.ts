@@ -73,7 +73,8 @@ export class ShellRunner extends FileRequests {
   private readonly deadlineAt: number;
   /** A wait has come to the deadline, perhaps in a pipe or a substitution, which don't pass that on. */
   private isOutOfTime = false;
-  private readonly pause = createYieldController();
+  /** Gives the page a turn when the last one is long enough ago. */
+  readonly pause = createYieldController();
 
   constructor(
     private readonly harness: HarnessServices,

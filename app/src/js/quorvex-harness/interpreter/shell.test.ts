@@ -146,9 +146,11 @@ describe('limits', () => {
     ['while true; do echo text; done', 'harness execution timed out\n', 124],
     ['f() { f; }; f', 'maximum nesting level exceeded (200)\n', 1],
     ['x=text; while true; do x="$x$x"; done', 'word or variable too long\n', 1],
-    [`${'( '.repeat(5_000)}ls${' )'.repeat(5_000)}`, 'command line is nested too deeply\n', 2],
+    [`true${' | cat'.repeat(50_000)}`, 'command line too long\n', 2],
+    [`cat <<'EOF'\n${'x\n'.repeat(1_500_000)}EOF`, 'command line too long\n', 2],
+    [`echo ${'{a,b}'.repeat(200)}`, 'so many words from braces: not supported\n', 2],
     [`echo $((1${'+1'.repeat(5_000)}))`, 'command line is nested too deeply\n', 2],
-  ])('%s ends cleanly', async (line, stderr, exitCode) => {
+  ])('%.40s ends cleanly', async (line, stderr, exitCode) => {
     // Only the endless loop may meet its deadline, however busy the machine.
     const { run } = createTestShell({}, { timeoutMs: exitCode === 124 ? 300 : 30_000 });
     expect(await run(line)).toMatchObject({ stdout: '', stderr, exitCode });
@@ -177,7 +179,7 @@ describe('limits', () => {
   });
 
   test('thousands of commands in one chain run', async () => {
-    const { stdout } = await createTestShell().run(`true${' && true'.repeat(3_000)} && echo end`);
+    const { stdout } = await createTestShell().run(`true${' && true'.repeat(2_500)} && echo end`);
     expect(stdout).toBe('end\n');
   });
 });

@@ -1,16 +1,12 @@
 import type { CommandResult } from '../command.ts';
 import { refuse, result, UnsupportedError } from '../results.ts';
-import type { ShellNode } from '../syntax/tree.ts';
+import { type ShellNode, wordRaw } from '../syntax/tree.ts';
 import { joinLines } from '../text.ts';
-import { countsWords, isEcho, isViewer, onlyTell, showsExcerpt } from './audience.ts';
 import { findChanges } from './changes.ts';
 import type { ShellRunner } from './runner.ts';
 
 /** Who gets an output: a reader all of it, a reader perhaps a part of it, or the script itself. */
 export type Audience = 'reader' | 'excerpt' | 'script';
-
-/** `; echo "exit: $?"` goes by nothing. */
-const SHOWN_STATUS = /(?<=^|[;&\n])\s*echo [^;&|<>()`\n]*(?=[;&\n]|$)/g;
 
 /** A script can lack more than anybody wants to read. */
 const MAX_NOTICES = 10;
@@ -34,10 +30,8 @@ export class Trust {
   /** Lines for the reader, by the message that makes each of them superfluous. */
   private readonly notices = new Map<string, string>();
   private audience: Audience = 'reader';
-  /** A failure here is an answer that the script asks for, so `set -e` lets it pass. */
+  /** A condition runs: the script goes by its answer, so `set -e` lets a failure pass. */
   isTesting = false;
-  /** The running condition decides more than what a reader is told. */
-  private testDecides = false;
   private readsStatus = false;
   /** The script changes no file, so it does no harm that an answer is more convenient than the real one. */
   onlyReads = true;
@@ -58,8 +52,7 @@ export class Trust {
 
   /** What the script does to files may go by the exit code, which then has to be the real tool's. */
   get statusIsUsed(): boolean {
-    const exits = this.shell.flags.has('errexit') && !this.isTesting;
-    return !this.onlyReads && (this.testDecides || this.readsStatus || exits);
+    return !this.onlyReads && (this.isTesting || this.readsStatus || this.shell.flags.has('errexit'));
   }
 
   // ---- what it says when it can't give the real answer
@@ -102,7 +95,8 @@ export class Trust {
   /** A script, or a text for `eval`, is about to run. */
   expect(statements: readonly ShellNode[], commandLine: string): void {
     this.onlyReads &&= findChanges(statements).length === 0;
-    this.readsStatus ||= /\$\{?\?/.test(commandLine.replace(SHOWN_STATUS, ''));
+    // No change follows a last `echo "exit: $?"`.
+    this.readsStatus ||= /\$\{?\?/.test(commandLine.replace(/\becho [^;&|<>()`\n]*$/, ''));
   }
 
   async speakTo<T>(audience: Audience, action: () => Promise<T>): Promise<T> {
@@ -117,35 +111,34 @@ export class Trust {
 
   /** Who gets the output of a stage that these follow in its pipeline. */
   audienceBefore(stages: readonly ShellNode[]): Audience {
-    const isShown = !this.outputIsUsed && stages.every((stage) => showsExcerpt(this.shell.functions, stage));
+    const isShown = !this.outputIsUsed && stages.every((stage) => this.showsExcerpt(stage));
     return isShown ? 'excerpt' : 'script';
   }
 
-  /** Runs a condition. It decides unless all that goes by it merely tells a reader something else. */
-  async testing(
-    action: () => Promise<CommandResult>,
-    dependents?: readonly ShellNode[],
-  ): Promise<CommandResult> {
-    const { isTesting, testDecides } = this;
+  /** Whoever reads `rg x | head` reads what rg says, or a part of it. */
+  private showsExcerpt(stage: ShellNode): boolean {
+    const name = nameOf(stage);
+    if (stage.type !== 'command' || (name !== 'head' && name !== 'tail')) return false;
+    return !this.shell.functions.has(name) && stage.redirects.every(({ kind }) => kind.startsWith('2'));
+  }
+
+  /** Runs a condition. */
+  async testing(action: () => Promise<CommandResult>): Promise<CommandResult> {
+    const { isTesting } = this;
     this.isTesting = true;
-    this.testDecides ||= !dependents || !onlyTell(this.shell.functions, dependents);
     try {
       return await action();
     } finally {
       this.isTesting = isTesting;
-      this.testDecides = testDecides;
     }
   }
 
   /** The words of a statement reach nobody but a reader, who wants to see hidden files too. */
   showsWords(node: ShellNode): boolean {
-    if (node.type !== 'command' || this.outputIsUsed || countsWords(this.shell.functions, node)) return false;
-    return this.onlyReads || (this.isShownEcho(node) && !node.redirects.length);
-  }
-
-  /** What `echo "$(date)"` was told has only been shown. */
-  runningCommand(node: ShellNode, action: () => Promise<CommandResult>): Promise<CommandResult> {
-    return this.showing(action, () => this.isShownEcho(node));
+    const name = nameOf(node);
+    // `set -- *; echo $#` goes by the number of its words, and so may a function.
+    const countsWords = name === 'set' || this.shell.functions.has(name);
+    return name !== '' && this.onlyReads && !this.outputIsUsed && !countsWords;
   }
 
   /** What went through the pipes has only been shown too, unless the last stage hands it on. */
@@ -153,11 +146,9 @@ export class Trust {
     stages: readonly ShellNode[],
     action: () => Promise<CommandResult>,
   ): Promise<CommandResult> {
-    return this.showing(action, () => {
-      const decides = this.statusIsUsed && (this.shell.flags.has('pipefail') || !isViewer(stages.at(-1)));
-      // `seq 3 | xargs touch` has not been carried out.
-      return !this.outputIsUsed && !decides && findChanges(stages).length === 0;
-    });
+    // `seq 3 | xargs touch` has not been carried out.
+    const isShown = () => !this.outputIsUsed && !this.statusIsUsed && findChanges(stages).length === 0;
+    return this.showing(action, isShown);
   }
 
   /** Runs something, and drops the doubts about its answers when they turn out to have been only shown. */
@@ -184,11 +175,11 @@ export class Trust {
     };
   }
 
-  private isShownEcho(node: ShellNode): boolean {
-    return isEcho(node) && !this.outputIsUsed;
-  }
-
   private note(message: string, notice = message): void {
     if (this.notices.size < MAX_NOTICES) this.notices.set(message, notice);
   }
+}
+
+function nameOf(node: ShellNode): string {
+  return node.type === 'command' && node.args[0] ? wordRaw(node.args[0]) : '';
 }

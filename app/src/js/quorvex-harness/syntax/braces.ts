@@ -4,7 +4,8 @@ import type { ShellWord, WordPart } from './tree.ts';
 /** A piece of unquoted text, or a part that braces don't look into. */
 type Piece = string | WordPart;
 
-const MAX_WORDS = 20_000;
+/** Pieces that are looked at: a few milliseconds of work. */
+const MAX_STEPS = 20_000;
 
 /** The words that `a{b,c}` and `{1..3}` stand for. */
 export function expandBraces(word: ShellWord): ShellWord[] {
@@ -13,14 +14,19 @@ export function expandBraces(word: ShellWord): ShellWord[] {
     part.type === 'bare' ? (part.value.match(/[{},]|(?:\\[\s\S]?|[^{},\\])+/g) ?? []) : [part],
   );
   const words: ShellWord[] = [];
+  let steps = 0;
+  const look = (count: number) => {
+    steps += count;
+    if (steps > MAX_STEPS) refuse('so many words from braces');
+  };
   const visit = (current: Piece[]): void => {
-    const group = firstGroup(current);
+    look(current.length);
+    const group = firstGroup(current, () => look(1));
     if (group) {
       const { open, close, choices } = group;
       for (const choice of choices)
         visit([...current.slice(0, open), ...choice, ...current.slice(close + 1)]);
-    } else if (words.length === MAX_WORDS) refuse('so many words from braces');
-    else if (current.length > 0 || word.quoted) words.push({ ...word, parts: current.map(toPart) });
+    } else if (current.length > 0 || word.quoted) words.push({ ...word, parts: current.map(toPart) });
   };
   visit(pieces);
   return words;
@@ -30,14 +36,16 @@ function toPart(piece: Piece): WordPart {
   return typeof piece === 'string' ? { type: 'bare', value: piece } : piece;
 }
 
-function firstGroup(pieces: readonly Piece[]) {
+function firstGroup(pieces: readonly Piece[], step: () => void) {
   for (let open = pieces.indexOf('{'); open >= 0; open = pieces.indexOf('{', open + 1)) {
     const listed: Piece[][] = [[]];
     let depth = 0;
-    for (const [offset, piece] of pieces.slice(open + 1).entries()) {
+    for (let close = open + 1; close < pieces.length; close++) {
+      step();
+      const piece = pieces[close] ?? '';
       if (piece === '}' && depth === 0) {
         const choices = listed.length > 1 ? listed : sequenceOf(listed.flat());
-        if (choices) return { open, close: open + 1 + offset, choices };
+        if (choices) return { open, close, choices };
         break;
       }
       if (piece === '{') depth++;
@@ -61,7 +69,7 @@ function sequenceOf([text, ...others]: readonly Piece[]): Piece[][] | undefined 
   const step = Number(by) || 1;
   const length = Math.floor(Math.abs(last - first) / step) + 1;
   const width = /^-?0\d/.test(from) || /^-?0\d/.test(to) ? Math.max(from.length, to.length) : 0;
-  if (length > MAX_WORDS || (width > 0 && Math.min(first, last) < 0)) refuse(`{${text}}`);
+  if (length > MAX_STEPS || (width > 0 && Math.min(first, last) < 0)) refuse(`{${text}}`);
   return Array.from({ length }, (_, index) => {
     const value = first + Math.sign(last - first) * step * index;
     return [letters ? String.fromCharCode(value) : String(value).padStart(width, '0')];

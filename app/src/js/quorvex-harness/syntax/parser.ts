@@ -196,13 +196,17 @@ function connect(
     const pipeAll = op === '|&';
     const stages = (node: ShellNode) =>
       node.type === 'pipeline' && node.pipeAll === pipeAll ? node.commands : [node];
-    return { type: 'pipeline', commands: [...stages(left), ...stages(right)], pipeAll };
+    // A long chain grows in place.
+    const commands = stages(left);
+    commands.push(...stages(right));
+    return { type: 'pipeline', commands, pipeAll };
   }
   if (op === '&&' || op === '||') {
-    const items = (node: ShellNode): ListItem[] => (node.type === 'list' ? node.items : [{ op: '', node }]);
-    const [first, ...others] = items(right);
-    const connected: ListItem[] = first ? [{ op, node: first.node }] : [];
-    return { type: 'list', items: [...items(left), ...connected, ...others] };
+    const itemsOf = (node: ShellNode): ListItem[] => (node.type === 'list' ? node.items : [{ op: '', node }]);
+    const [first, ...others] = itemsOf(right);
+    const items = itemsOf(left);
+    if (first) items.push({ op, node: first.node }, ...others);
+    return { type: 'list', items };
   }
   return { type: 'unsupported', shellType: `BinaryCmd(${numberIn(link, 'Op')})` };
 }

@@ -1,3 +1,5 @@
+import { ShellError } from '../results.ts';
+
 // A word ends at these characters, and the next one begins behind them.
 const IN_WORD = '[^ \\t\\n\\r|&;<>()]';
 
@@ -17,6 +19,14 @@ const TOKENS = [
 
 /** What a path holds for the shell: expansions, a list in braces, and wildcards, which no name on Windows has. */
 const EXPANDED = /(?<!\\)\$(?:\{[^}]*\}?|\w+|[@*#?]|$)|[*?]+|\{[^{}]*,[^{}]*\}/g;
+
+/**
+ * The parser holds the page until it is done, for 100 ms at most. A word outside quotes and here-documents costs it as
+ * much as 75 characters.
+ */
+const MAX_COST = 250_000;
+const COST_OF_WORD = 75;
+const WORD_ENDS = /[\s;|&<>()=]+|[$`\\]/g;
 
 function quotePath(source: string): string {
   // Who writes `C:/Users/Jane\ Doe` separates folders by slashes alone.
@@ -39,11 +49,19 @@ export function prepareCommand(text: string): string {
   const tokens = new RegExp(TOKENS, 'g');
   let prepared = '';
   let copied = 0;
+  let cost = text.length;
+  let counted = 0;
+  const countTo = (end: number) => {
+    cost += ((text.slice(counted, end).match(WORD_ENDS)?.length ?? 0) + 1) * COST_OF_WORD;
+    if (cost > MAX_COST) throw new ShellError('command line too long', 2);
+    counted = tokens.lastIndex;
+  };
   /** Parentheses that are open. A substitution in double quotes has quotes of its own, and ends in the outer ones. */
   const open: ('(' | '"$(')[] = [];
   let bodies: HereDocument[] = [];
   for (let token = tokens.exec(text); token; token = tokens.exec(text)) {
     const { mark, path, tabs = '', delimiter, lineEnd } = token.groups ?? {};
+    countTo(token.index);
     if (mark === '(') open.push('(');
     else if (mark === '"' || (mark === ')' && open.pop() === '"$(')) {
       tokens.lastIndex = endOfQuotedText(text, tokens.lastIndex);
@@ -55,9 +73,11 @@ export function prepareCommand(text: string): string {
       bodies.push({ delimiter: delimiter.replace(/['"\\]/g, ''), stripTabs: tabs === '-' });
     } else if (lineEnd && bodies.length > 0) {
       tokens.lastIndex = bodies.reduce((start, body) => endOfBody(text, start, body), tokens.lastIndex);
+      counted = tokens.lastIndex;
       bodies = [];
     }
   }
+  countTo(text.length);
   return prepared + text.slice(copied);
 }
 
