@@ -66,7 +66,7 @@ const AS_ROOT = ['--no-sandbox', '--test-type'];
  * A machine without a display has no graphics card as a rule, and the browser draws 3D without one only when it is told
  * to.
  */
-const OFF_SCREEN = ['--headless=new', '--enable-unsafe-swiftshader'];
+const OFF_SCREEN = ['--headless=new', '--enable-unsafe-swiftshader', '--disable-gpu-rasterization'];
 
 const END_GRACE_MS = 3000;
 
