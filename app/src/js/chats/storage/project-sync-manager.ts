@@ -217,17 +217,19 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
   // ---- saving
 
   markChatDirty(chatId: string): void {
-    if (!chatId) return;
-    this.locallyDirtyChatIds.add(chatId);
+    this.markChatLocallyDirty(chatId);
     this.saveToLocal();
+  }
+
+  private markChatLocallyDirty(chatId: string | null): void {
+    if (chatId) this.locallyDirtyChatIds.add(chatId);
   }
 
   /** Asks for a save. The open chat and those with a running turn count as changed, whatever the caller did. */
   saveToLocal(): void {
     const { store } = this.hub;
-    const activeChatId = store.get('activeChatId');
-    if (activeChatId) this.locallyDirtyChatIds.add(activeChatId);
-    for (const chatId of store.get('processingChatIds')) this.locallyDirtyChatIds.add(chatId);
+    this.markChatLocallyDirty(store.get('activeChatId'));
+    for (const chatId of store.get('processingChatIds')) this.markChatLocallyDirty(chatId);
     this.saves.request();
   }
 
@@ -316,7 +318,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       saveToLocalStorage(hub.projects);
     }
     this.savingChatIds = new Set();
-    if (!committed) for (const chatId of dirtyChatIds) this.locallyDirtyChatIds.add(chatId);
+    if (!committed) for (const chatId of dirtyChatIds) this.markChatLocallyDirty(chatId);
     if (!durable.treeIsKnown) void this.openTree(durable);
     return committed;
   }
