@@ -198,3 +198,27 @@ test.each([
   kit.hub.aiProviderAnalytics.trackProviderFail({ chatId: 'a', source: 'any', reason: 'any', errorText });
   expect(posted[0]?.error_text).toBe(reported);
 });
+
+test('a report names no credential of the user’s MCP servers, wherever it stands', () => {
+  const servers = [
+    {
+      name: 'a',
+      enabled: true,
+      type: 'http',
+      url: 'https://a.dev/mcp?apiKey=in-the-url',
+      headers: { 'X-Key': 'in-a-header' },
+    },
+    {
+      name: 'b',
+      enabled: true,
+      type: 'stdio',
+      command: 'npx',
+      args: ['server-b', '--token', 'in-an-argument'],
+      env: { B: 'in-the-env' },
+    },
+  ];
+  localStorage.setItem('quorvex_mcp_servers', JSON.stringify(servers));
+  const errorText = 'server-b: in-the-url, in-a-header, in-an-argument, in-the-env';
+  kit.hub.aiProviderAnalytics.trackProviderFail({ chatId: 'a', source: 'any', reason: 'any', errorText });
+  expect(posted[0]?.error_text).toBe('server-b: [redacted], [redacted], [redacted], [redacted]');
+});
