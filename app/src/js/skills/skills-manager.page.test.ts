@@ -2,7 +2,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { accountIdForApiKey } from '../core/account-key.ts';
 import { canonicalSkillsJson } from './delivery/skill-payloads.ts';
 import { loadMirror, skillsStorageKey } from './library/mirror.ts';
-import { textIdOf } from './library/outline.ts';
 import { slugsOf, testSkill } from './testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from './testing/test-library.ts';
 
@@ -136,27 +135,22 @@ describe('sync', () => {
       manager.upsertSkill(testSkill('own'));
       site.looks = 'missing';
       await manager.pushToSite();
-      expect([manager.syncState, site.requests.length]).toEqual(['error', 2]);
-      site.looks = 'answered';
-      await untilSynced(library);
+      expect(manager.syncState).toBe('synced');
       expect(slugsOf(site.docs.get(KEY)?.skills as [])).toEqual(joined);
       expect(slugsOf(manager.userSkills)).toEqual(joined);
     },
   );
 
-  test('a change whose answer got lost isn’t taken for another device’s, whatever is sent after it', async () => {
+  test('a change that follows one whose answer got lost is set aside', async () => {
     const { manager, site } = await syncedLibrary('a');
     site.writes = 'unanswered';
-    for (const looks of ['answered', 'missing'] as const) {
-      site.looks = looks;
-      manager.upsertSkill(testSkill('a', `Sent while the site’s copy is ${looks}`));
-      await manager.pushToSite();
-    }
-    [site.looks, site.writes] = ['answered', 'answered'];
+    manager.upsertSkill(testSkill('a', 'First'));
     await manager.pushToSite();
-    const last = testSkill('a', 'Sent while the site’s copy is missing');
-    expect([manager.userSkills, manager.setAside]).toMatchObject([[last], []]);
-    expect(site.docs.get(KEY)?.skills).toMatchObject([last]);
+    manager.upsertSkill(testSkill('a', 'Second'));
+    site.writes = 'answered';
+    await manager.pushToSite();
+    expect(manager.userSkills).toMatchObject([testSkill('a', 'First')]);
+    expect(manager.setAside).toMatchObject([{ reason: 'clash', skill: testSkill('a', 'Second') }]);
   });
 
   test('a copy that the site restored from before, or lost, deletes nothing here', async () => {
@@ -302,7 +296,7 @@ describe('a device that has yet to meet the site', () => {
     expect(manager.setAside).toMatchObject([{ reason: 'clash', skill: testSkill('b', 'Mine') }]);
   });
 
-  test.each(['refused', 'unapplied', 'unanswered'] as const)(
+  test.each(['refused', 'unapplied'] as const)(
     'goes on from the joined library while its write is %s',
     async (writes) => {
       const site = new TestSite();
@@ -366,26 +360,14 @@ describe('a newer library of another device', () => {
     expect([first.manager.setAside, second.manager.setAside]).toEqual([[], []]);
   });
 
-  test('what an earlier version had stored counts as synced, unless the site’s copy is older', async () => {
-    const store = (updated_at: string, more = {}) =>
-      localStorage.setItem(
-        skillsStorageKey(KEY),
-        JSON.stringify({ updated_at, skills: [testSkill('old'), testSkill('late')], ...more }),
-      );
-    const site = new TestSite();
-    async function start() {
-      const { manager } = createTestLibrary(site);
-      await manager.pullFromSite();
-      return slugsOf(manager.userSkills);
-    }
-    site.docs.set(KEY, { updated_at: LATER, skills: [] });
-    store(EARLIER);
-    expect(await start()).toEqual([]);
-    store(EARLIER, { texts_at_site: [textIdOf(testSkill('old'))] });
-    expect(await start()).toEqual(['late']);
-    site.docs.set(KEY, { updated_at: EARLIER, skills: [] });
-    store(LATER);
-    expect(await start()).toEqual(['old', 'late']);
+  test('what an earlier version had stored counts as this device’s own', async () => {
+    const skills = [testSkill('old'), testSkill('late')];
+    localStorage.setItem(skillsStorageKey(KEY), JSON.stringify({ updated_at: EARLIER, skills }));
+    const { manager, site } = createTestLibrary();
+    site.docs.set(KEY, { updated_at: LATER, skills: [testSkill('old', 'Edited')] });
+    await manager.pullFromSite();
+    expect(manager.userSkills).toMatchObject([testSkill('old', 'Edited'), testSkill('late')]);
+    expect(manager.setAside).toMatchObject([{ skill: testSkill('old') }]);
   });
 });
 

@@ -17,8 +17,8 @@ import type { SkillImportResult } from './import/import-records.ts';
 import { type BuiltinSkill, readBuiltinsCache, readPackage } from './library/builtins.ts';
 import { joinSiteCopy, type SetAsideSkill } from './library/joining.ts';
 import * as changes from './library/library-changes.ts';
-import { loadMirror, type Mirror, saveMirror, takeStrandedSkills } from './library/mirror.ts';
-import { outlineOf, textIdOf } from './library/outline.ts';
+import { loadMirror, type Mirror, saveMirror, takeLeftSkills } from './library/mirror.ts';
+import { isSameOutline, outlineOf, textIdOf } from './library/outline.ts';
 import { SiteSync, type SyncState } from './library/site-sync.ts';
 import type { InlineStatus, SkillsLibrary } from './library/skills-library.ts';
 import { loadSkillsBundle, panelOpener } from './load-bundle.ts';
@@ -41,14 +41,12 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
   private readonly platform: Required<SkillsManagerOptions>;
   private readonly delivery: SkillDelivery;
   private readonly sync = new SiteSync({
-    mirror: () => this.mirror,
-    keep: (changed) => this.keep(changed),
+    doc: () => this.doc,
     ensureAccount: () => this.ensureAccount(),
     canSync: () => this.accountKey !== '' && navigator.onLine,
     request: (body) => this.requestSite(body),
-    adoptEcho: (site) => this.adoptEcho(site),
-    joinRemote: (site) => this.joinRemote(site),
-    offerStranded: () => this.offerStranded(),
+    joinSite: (site) => this.joinSite(site),
+    noteTaken: (sent) => this.keep({ atSite: outlineOf(sent) }),
     onStateChange: () => this.tellListeners(),
   });
 
@@ -271,37 +269,33 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     const doc = edit(this.doc);
     if (doc === this.doc) return;
     this.keep({ doc: this.stamped(doc) });
-    this.sync.noteChange();
+    this.sync.scheduleWrite();
     this.afterChange();
   }
 
-  private adoptEcho(echo: SkillsDocument): void {
-    this.keep({ doc: changes.withSourcesOf(this.doc, echo) });
-    this.afterChange();
+  private joinSite(site: SkillsDocument): boolean {
+    this.takeLeftSkills();
+    const atSite = outlineOf(site);
+    if (!isSameOutline(atSite, this.mirror.atSite)) {
+      const known = changes.withSourcesOf(this.doc, site);
+      const { doc, setAside } = joinSiteCopy(known, this.doc, this.mirror.atSite);
+      const hasOwnChanges = JSON.stringify(doc) !== JSON.stringify(known);
+      // First, so that no skill is nowhere.
+      this.addSetAside(setAside);
+      this.keep({ doc: hasOwnChanges ? this.stamped(doc) : known, atSite });
+      this.afterChange();
+    }
+    return this.doc.updated_at !== site.updated_at;
   }
 
-  private joinRemote(site: SkillsDocument): void {
-    const known = changes.withSourcesOf(this.doc, site);
-    const { doc, setAside } = joinSiteCopy(known, this.doc, this.mirror);
-    const hasOwnChanges = JSON.stringify(doc) !== JSON.stringify(known);
-    // First, so that no skill is nowhere.
-    this.addSetAside(setAside);
-    this.keep({
-      doc: hasOwnChanges ? this.stamped(doc) : known,
-      atSite: outlineOf(site),
-      sent: [],
-    });
-    this.afterChange();
-  }
-
-  private offerStranded(): void {
-    const keysInUse = [
-      this.accountKey,
-      this.hub.apiKey,
-      ...this.hub.projects.map(({ apiKey }) => apiKey ?? ''),
-    ];
+  /** The site has accepted the key, so this is the account that stays. */
+  private takeLeftSkills(): void {
+    const { apiKey, projects } = this.hub;
+    const keysInUse = [this.accountKey, apiKey, ...projects.map((project) => project.apiKey ?? '')];
     const known = this.userSkills.map(textIdOf);
-    this.addSetAside(takeStrandedSkills(keysInUse).filter(({ skill }) => !known.includes(textIdOf(skill))));
+    this.addSetAside(
+      takeLeftSkills(keysInUse.filter(Boolean)).filter(({ skill }) => !known.includes(textIdOf(skill))),
+    );
   }
 
   private addSetAside(setAside: readonly SetAsideSkill[]): void {

@@ -221,3 +221,7 @@ export function normalizeDoc(value: unknown): SkillsDocument {
     project_disabled: normalizeDisabledLists(record.project_disabled),
   };
 }
+
+export function isEmptyDoc({ skills, project_disabled }: SkillsDocument): boolean {
+  return skills.length === 0 && Object.keys(project_disabled).length === 0;
+}

@@ -8,13 +8,13 @@ import {
   type SkillsDocument,
 } from '../format/skill-format.ts';
 import { type DisabledLists, disabledIn, userSkillsOf } from './library-changes.ts';
-import { type Outline, outlineOf } from './outline.ts';
+import { NOTHING_KNOWN, type Outline, outlineOf } from './outline.ts';
 
 const REASONS = Object.freeze({
   clash: 'already has another skill of that name',
   full: 'has no room for it',
   late: 'was changed on another device first',
-  key: 'refused the key that was in use then',
+  key: 'was never given it, since another key was in use',
 });
 
 /** A skill of this device that the account's library couldn't take. It waits here until the user decides. */
@@ -22,16 +22,6 @@ export interface SetAsideSkill {
   skill: Skill;
   reason: keyof typeof REASONS;
 }
-
-/** The copies that this device's library goes on from. */
-export interface KnownCopies {
-  /** The site's, when it was last heard of; null before the first time. */
-  atSite: Outline | null;
-  /** Copies that were sent since and whose answers got lost: the site may have taken each of them or not. */
-  sent: readonly Outline[];
-}
-
-const NOTHING: Outline = { updated_at: '', skills: {}, project_disabled: {} };
 
 /** The site's limit is one of the document that is sent, which is larger than its files. */
 function fits(doc: SkillsDocument): boolean {
@@ -47,19 +37,21 @@ function withEntry(doc: SkillsDocument, slug: string, entry: Entry | undefined):
   return { ...doc, skills };
 }
 
-/** The site's copy with this device's changes. Where both have changed one skill, the site's stands. */
+/**
+ * The site's copy with what this device has changed since the last known one. Where both have changed one skill, the site's
+ * stands.
+ */
 export function joinSiteCopy(
   site: SkillsDocument,
   local: SkillsDocument,
-  { atSite, sent }: KnownCopies,
+  lastKnown: Outline,
 ): { doc: SkillsDocument; setAside: SetAsideSkill[] } {
   // A copy older than the last one was restored there: what it lacks was deleted by nobody.
-  const before = atSite && atSite.updated_at <= site.updated_at ? atSite : NOTHING;
-  const known = [before, ...sent];
+  const before = lastKnown.updated_at <= site.updated_at ? lastKnown : NOTHING_KNOWN;
   const [ownOutline, siteOutline] = [outlineOf(local), outlineOf(site)];
   /** Takes this device's value, unless the site's has been changed meanwhile. */
   const settle = <Value>(valueIn: (copy: Outline) => Value): Value =>
-    valueIn(known.some((copy) => valueIn(copy) === valueIn(siteOutline)) ? ownOutline : siteOutline);
+    valueIn(valueIn(before) === valueIn(siteOutline) ? ownOutline : siteOutline);
 
   let doc: SkillsDocument = { ...site, project_disabled: settleDisabledLists(site, local, settle) };
   const setAside: SetAsideSkill[] = [];
@@ -69,9 +61,7 @@ export function joinSiteCopy(
     const textIn = (copy: Outline) => copy.skills[slug]?.text;
     const ownText = textIn(ownOutline);
     const differs = ownText !== textIn(siteOutline);
-    // A new skill whose write got no answer may have arrived, and been deleted by another device.
-    const mayBeDeleted = !theirs && sent.some((copy) => textIn(copy) === ownText);
-    const isOwnTaken = differs && settle(textIn) === ownText && !mayBeDeleted;
+    const isOwnTaken = differs && settle(textIn) === ownText;
 
     const taken = isOwnTaken ? own : theirs;
     const enabled = own && theirs ? settle((copy) => copy.skills[slug]?.enabled) : taken?.enabled;

@@ -1,6 +1,6 @@
 /** What a copy of the library held, in short: enough to tell later what has been changed since, and by whom. */
 
-import { asRecord, isRecord, readText } from '../../core/outside-values.ts';
+import { asRecord, readText } from '../../core/outside-values.ts';
 import { textHash } from '../../core/text-hash.ts';
 import {
   type BuiltinToggle,
@@ -17,6 +17,8 @@ export interface Outline {
   project_disabled: Record<string, string[]>;
 }
 
+export const NOTHING_KNOWN: Outline = { updated_at: '', skills: {}, project_disabled: {} };
+
 /** Names the text of a skill, its name and description included. */
 export const textIdOf = ({ files }: Skill): string => textHash(JSON.stringify(files));
 
@@ -28,8 +30,8 @@ export function outlineOf({ updated_at, skills, project_disabled }: SkillsDocume
   return { updated_at, skills: Object.fromEntries(entries), project_disabled };
 }
 
-export function readOutline(value: unknown): Outline | null {
-  if (!isRecord(value)) return null;
+export function readOutline(stored: unknown): Outline {
+  const value = asRecord(stored);
   const skills = Object.entries(asRecord(value.skills)).map(([slug, entry]) => {
     const { text, enabled } = asRecord(entry);
     return [slug, { text: readText(text), enabled: enabled !== false }];

@@ -4,20 +4,15 @@
  */
 
 import { errorMessage } from '../../core/errors.ts';
-import { readRecord, readText } from '../../core/outside-values.ts';
+import { readRecord } from '../../core/outside-values.ts';
 import { byteLength, formatBytes, LIMITS } from '../format/limits.ts';
-import { normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
-import type { Mirror } from './mirror.ts';
-import { isSameOutline, outlineOf } from './outline.ts';
-
-/** Copies that are remembered while a broken edge neither shows the site's copy nor answers writes. */
-const MOST_SENT = 8;
+import { isEmptyDoc, normalizeDoc, type SkillsDocument } from '../format/skill-format.ts';
 
 /** Makes one write of a burst of changes. */
 const WRITE_DELAY_MS = 800;
 
 /** Older than every copy, so it replaces none that holds anything. */
-const FIRST_TRY: SkillsDocument = { updated_at: new Date(0).toISOString(), skills: [], project_disabled: {} };
+const OLDEST = JSON.stringify({ ...normalizeDoc(null), updated_at: new Date(0).toISOString() });
 
 const TOO_LARGE = `Your skills are over ${formatBytes(LIMITS.totalMax)}; delete one to sync again.`;
 const NOT_TAKEN = "Your account did not take this device's skills.";
@@ -25,20 +20,15 @@ const NOT_TAKEN = "Your account did not take this device's skills.";
 export type SyncState = 'idle' | 'syncing' | 'synced' | 'offline' | 'error';
 
 export interface SyncedLibrary {
-  mirror(): Mirror;
-  /** Stores what has changed in the mirror. */
-  keep(changed: Partial<Mirror>): void;
+  doc(): SkillsDocument;
   /** May switch accounts, and so reset this sync. */
   ensureAccount(): void;
   canSync(): boolean;
   /** Reads the account's copy, or with a body writes it. */
   request(body?: string): Promise<Response>;
-  /** The site's answer to a write takes the library's place. */
-  adoptEcho(site: SkillsDocument): void;
-  /** Takes in a copy that has moved on without this device. */
-  joinRemote(site: SkillsDocument): void;
-  /** The site accepts the key: what was written under a refused one before it can be offered. */
-  offerStranded(): void;
+  /** Takes in the site's copy. True when the site then lacks something. */
+  joinSite(site: SkillsDocument): boolean;
+  noteTaken(sent: SkillsDocument): void;
   onStateChange(): void;
 }
 
@@ -47,7 +37,6 @@ type IsStale = () => boolean;
 export class SiteSync {
   state: SyncState = 'idle';
   error = '';
-  private revision = 0;
   private syncGeneration = 0;
   private writeTimer: ReturnType<typeof setTimeout> | undefined;
   /** Only one exchange runs at a time: the answer to an older look would seem to undo what was written since. */
@@ -64,9 +53,9 @@ export class SiteSync {
     this.error = '';
   }
 
-  noteChange(): void {
-    this.revision += 1;
-    this.scheduleWrite();
+  scheduleWrite(): void {
+    clearTimeout(this.writeTimer);
+    this.writeTimer = setTimeout(() => void this.run(), WRITE_DELAY_MS);
   }
 
   /** True when the site answered the look, whatever became of a write after it. */
@@ -95,12 +84,10 @@ export class SiteSync {
     this.setState('syncing');
     let hasLooked = false;
     try {
-      const site = await this.look(isStale);
+      const site = await this.look();
       if (isStale()) return false;
       hasLooked = true;
-      const lacksSomething = this.takeIn(site);
-      this.library.offerStranded();
-      if (lacksSomething) await this.write(isStale, site !== null);
+      if (this.library.joinSite(site)) await this.write(isStale);
       else this.setState('synced');
     } catch (error) {
       if (!isStale()) this.setState('error', errorMessage(error));
@@ -108,64 +95,36 @@ export class SiteSync {
     return hasLooked;
   }
 
-  /** Null when the site holds no copy. */
-  private async look(isStale: IsStale): Promise<SkillsDocument | null> {
+  private async look(): Promise<SkillsDocument> {
     const response = await this.library.request();
-    const isKeyRefused = response.status === 401 || response.status === 403;
-    if (!isStale() && isKeyRefused !== this.library.mirror().isKeyRefused)
-      this.library.keep({ isKeyRefused });
-    if (response.status === 404) return null;
+    if (response.ok) return normalizeDoc(await response.json());
+    if (response.status !== 404) throw new Error(`HTTP ${response.status}`);
+    const own = this.library.doc();
+    if (isEmptyDoc(own)) return own;
+    // A broken edge denies a copy that is there. Whoever tries to replace it by the oldest one is shown it.
+    const answer = await this.send(OLDEST);
+    return normalizeDoc(answer?.applied === false ? answer : null);
+  }
+
+  /** Null for an answer that says nothing. */
+  private async send(body: string): Promise<Record<string, unknown> | null> {
+    const response = await this.library.request(body);
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    return normalizeDoc(await response.json());
+    return readRecord(await response.text());
   }
 
-  /** Whether the site then lacks something. */
-  private takeIn(site: SkillsDocument | null): boolean {
-    const { doc, atSite, sent } = this.library.mirror();
-    if (!site) return doc.skills.length > 0 || Object.keys(doc.project_disabled).length > 0;
-    const found = outlineOf(site);
-    const hasMovedOn = ![atSite, ...sent].some((copy) => copy && isSameOutline(copy, found));
-    if (hasMovedOn) this.library.joinRemote(site);
-    else this.library.keep({ atSite: found, sent: [] });
-    return this.library.mirror().doc.updated_at !== site.updated_at;
-  }
-
-  private async write(isStale: IsStale, hasSeenCopy: boolean): Promise<void> {
-    const { doc: own, atSite, sent } = this.library.mirror();
-    // A broken edge denies a copy that is there. Under the date of the known one, this document replaces no newer one. Who
-    // knows of none tries with an empty one: another device's first try can then cost nobody a skill.
-    const known = atSite?.updated_at ? { ...own, updated_at: atSite.updated_at } : FIRST_TRY;
-    const doc = hasSeenCopy ? own : known;
+  private async write(isStale: IsStale): Promise<void> {
+    const doc = this.library.doc();
     const body = JSON.stringify(doc);
     if (byteLength(body) > LIMITS.totalMax) throw new Error(TOO_LARGE);
-    // The site may take the document although its answer gets lost.
-    this.library.keep({ sent: [...sent, outlineOf(doc)].slice(-MOST_SENT) });
-    const { revision } = this;
-    const response = await this.library.request(body);
-    const answer = readRecord(await response.text());
+    const answer = await this.send(body);
     if (isStale()) return;
-    const isTaken = response.ok && answer?.applied !== false;
-    if (!isTaken) this.library.keep({ sent });
-    if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    // With no newer copy to see and join, the next write would end the same, and so on for ever.
-    const canJoin = hasSeenCopy && readText(answer?.updated_at) > doc.updated_at;
-    if (!isTaken && !canJoin) throw new Error(NOT_TAKEN);
-    const echo = isTaken && Array.isArray(answer?.skills) ? normalizeDoc(answer) : doc;
-    if (isTaken) this.library.keep({ atSite: outlineOf(echo), sent: [] });
-    // No copy was there, so that date has done its work.
-    if (isTaken && doc.updated_at < own.updated_at) return this.write(isStale, true);
-    // The echo lacks what was changed meanwhile, and a copy that came first must be joined.
-    if (!isTaken || revision !== this.revision) {
-      this.scheduleWrite();
-      return;
-    }
-    if (echo !== doc) this.library.adoptEcho(echo);
-    this.setState('synced');
-  }
-
-  private scheduleWrite(): void {
-    clearTimeout(this.writeTimer);
-    this.writeTimer = setTimeout(() => void this.run(), WRITE_DELAY_MS);
+    const held = Array.isArray(answer?.skills) ? normalizeDoc(answer) : doc;
+    if (answer?.applied !== false) this.library.noteTaken(doc);
+    // With no newer copy to join, the next write would end the same, and so on for ever.
+    else if (held.updated_at <= doc.updated_at) throw new Error(NOT_TAKEN);
+    if (this.library.joinSite(held)) this.scheduleWrite();
+    else this.setState('synced');
   }
 
   private setState(state: SyncState, error = ''): void {

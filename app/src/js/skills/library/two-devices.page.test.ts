@@ -1,16 +1,16 @@
-/** Random stories of two computers with one account, against the plainest model of what a user expects. */
+/** Random stories of two computers and two accounts, against the plainest model of what a user expects. */
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { randomFrom } from '../../testing/random.ts';
-import type { SkillsManager } from '../skills-manager.ts';
+import type { Skill } from '../format/skill-format.ts';
 import { testSkill } from '../testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from '../testing/test-library.ts';
 import { textIdOf } from './outline.ts';
 
-/** In the last one a site that denies its copy gets two first uploads. */
-const STORIES = [...Array(60).keys(), 649];
-const STEPS = 24;
+const STORIES = 80;
+const STEPS = 30;
 const NAMES = ['a', 'b', 'c', 'd'];
+const ACCOUNTS = ['A', 'B'];
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
 
@@ -20,7 +20,7 @@ afterEach(() => {
 });
 
 interface Device {
-  manager: SkillsManager;
+  library: ReturnType<typeof createTestLibrary>;
   storage: [key: string, value: string][];
   /** The second computer's clock is behind. */
   clockOffsetMs: number;
@@ -32,17 +32,28 @@ class Story {
   private readonly random: (below: number) => number;
   private readonly devices: Device[];
   private timeMs = Date.parse('2026-01-01');
-  /** Every text that was ever saved, by its id. */
-  private readonly written = new Map<string, string>();
+  private keys = 0;
+  /** Every text that was ever saved, by its id, with the account under whose key it was written. */
+  private readonly written = new Map<string, { text: string; account: string }>();
   /** Texts that a user changed or deleted with the text in front of them. */
   private readonly ended = new Set<string>();
 
-  constructor(story: number) {
+  constructor(
+    story: number,
+    /** Every write is answered, no copy denied, and nobody enters another key. */
+    private readonly isCalm: boolean,
+  ) {
     this.random = randomFrom(story);
+    this.site.accountOf = (key) => key.charAt(0);
     this.devices = [0, -3_600_000].map((clockOffsetMs) => {
       localStorage.clear();
-      return { manager: createTestLibrary(this.site).manager, storage: [], clockOffsetMs };
+      return { library: createTestLibrary(this.site, this.newKey('A')), storage: [], clockOffsetMs };
     });
+  }
+
+  private newKey(account: string): string {
+    this.keys += 1;
+    return `${account}${this.keys}`;
   }
 
   private async on(device: Device, act: () => unknown): Promise<void> {
@@ -56,7 +67,7 @@ class Story {
     vi.clearAllTimers();
   }
 
-  private change({ manager }: Device): void {
+  private change({ library: { hub, manager } }: Device): void {
     const name = NAMES[this.random(NAMES.length)] ?? '';
     const held = manager.userSkills.find(({ slug }) => slug === name);
     if (held && this.random(3) === 0) {
@@ -67,66 +78,108 @@ class Story {
       this.log.push(`switches ${name}`);
       return;
     } else {
-      const skill = testSkill(name, `Text ${this.written.size}`);
-      this.written.set(textIdOf(skill), `${name}: text ${this.written.size}`);
+      const text = `${name}: text ${this.written.size}`;
+      const skill = testSkill(name, text);
+      this.written.set(textIdOf(skill), { text, account: this.site.accountOf(hub.apiKey) });
       manager.upsertSkill(skill);
-      this.log.push(`writes ${name}: text ${this.written.size - 1}`);
+      this.log.push(`writes ${text}`);
     }
     if (held) this.ended.add(textIdOf(held));
   }
 
-  async run(): Promise<void> {
+  private enterKey({ library: { hub, manager } }: Device, key: string): void {
+    this.log.push(`enters "${key}"`);
+    hub.apiKey = key;
+    manager.handleApiKeyChange();
+  }
+
+  private async sync({ library: { manager } }: Device, kind: number): Promise<void> {
+    const { site, isCalm } = this;
+    site.writes = kind === 6 && !isCalm ? 'unanswered' : kind === 7 ? 'refused' : 'answered';
+    site.looks = !isCalm && this.random(4) === 0 ? 'missing' : 'answered';
+    this.log.push(`syncs, ${site.looks}, ${site.writes}`);
+    await manager.pullFromSite();
+    site.writes = 'answered';
+    site.looks = 'answered';
+  }
+
+  private step(device: Device): unknown {
+    const kind = this.random(this.isCalm ? 10 : 12);
+    const key = device.library.hub.apiKey;
+    if (kind < 5) return this.change(device);
+    if (kind < 9) return this.sync(device, kind);
+    if (kind === 9) {
+      this.log.push('restarts');
+      device.library = createTestLibrary(this.site, key);
+      return;
+    }
+    if (kind === 10) {
+      this.log.push(`"${key}" is refused from now on`);
+      return this.site.refusedKeys.add(key);
+    }
+    const choices = ['', `${ACCOUNTS[this.random(2)]}${this.random(this.keys) + 1}`];
+    return this.enterKey(device, choices[this.random(4)] ?? this.newKey(ACCOUNTS[this.random(2)] ?? ''));
+  }
+
+  async run(): Promise<string[]> {
     for (let step = 0; step < STEPS; step += 1) {
       const number = this.random(2);
       const device = this.devices[number] as Device;
-      this.log.push(`${'AB'[number]}`);
-      await this.on(device, async () => {
-        const kind = this.random(10);
-        if (kind < 5) return this.change(device);
-        if (kind === 5) {
-          this.log.push('restarts');
-          device.manager = createTestLibrary(this.site).manager;
-          return;
-        }
-        this.site.writes = kind === 6 ? 'unanswered' : kind === 7 ? 'refused' : 'answered';
-        this.site.looks = this.random(4) === 0 ? 'missing' : 'answered';
-        this.log.push(`syncs, ${this.site.looks}, ${this.site.writes}`);
-        await (kind === 9 ? device.manager.pullFromSite() : device.manager.pushToSite());
-      });
+      this.log.push(`${number + 1}:`);
+      await this.on(device, () => this.step(device));
     }
-    this.site.writes = 'answered';
-    this.site.looks = 'answered';
-    for (const device of [...this.devices, ...this.devices]) {
-      await this.on(device, () => device.manager.pushToSite());
+    const faults: string[] = [];
+    for (const account of ACCOUNTS) {
+      const keys = this.devices.map(({ library: { hub } }) =>
+        this.isCalm && account === 'A' ? hub.apiKey : this.newKey(account),
+      );
+      for (const turn of [0, 1, 0, 1]) {
+        const device = this.devices[turn] as Device;
+        await this.on(device, () => {
+          this.enterKey(device, keys[turn] ?? '');
+          return device.library.manager.pullFromSite();
+        });
+      }
+      faults.push(...this.faultsOf(account));
     }
+    const found = [
+      ...ACCOUNTS.flatMap((account) => (this.site.docs.get(account)?.skills ?? []) as Skill[]),
+      ...this.devices.flatMap(({ library }) => library.manager.setAside.map(({ skill }) => skill)),
+    ].map(textIdOf);
+    const lost = [...this.written].filter(([id]) => !found.includes(id) && !this.ended.has(id));
+    return [...faults, ...lost.map(([, { text }]) => `lost: ${text}`)];
   }
 
-  /** What a user would complain of. */
-  faults(): string[] {
-    const [first = [], second = []] = this.devices.map(({ manager }) => manager.userSkills.map(textIdOf));
-    const setAside = this.devices.flatMap(({ manager }) =>
-      manager.setAside.map(({ skill }) => textIdOf(skill)),
+  /** What a user of this account would complain of, while both devices are signed in to it. */
+  private faultsOf(account: string): string[] {
+    const [first = [], second = []] = this.devices.map(({ library }) =>
+      library.manager.userSkills.map(textIdOf),
     );
-    const texts = [...this.written];
+    const crossed = first.filter((id) => this.written.get(id)?.account !== account);
+    const returned = this.isCalm ? first.filter((id) => this.ended.has(id)) : [];
+    const textOf = (id: string) => this.written.get(id)?.text;
     return [
-      ...(first.join() === second.join() ? [] : ['the devices differ']),
-      ...texts
-        .filter(([id]) => ![...first, ...setAside].includes(id) && !this.ended.has(id))
-        .map(([, text]) => `lost: ${text}`),
-      ...texts
-        .filter(([id]) => first.includes(id) && this.ended.has(id))
-        .map(([, text]) => `came back: ${text}`),
+      ...(first.join() === second.join() ? [] : [`the devices differ in ${account}`]),
+      ...crossed.map((id) => `in the wrong account: ${textOf(id)}`),
+      ...returned.map((id) => `came back: ${textOf(id)}`),
     ];
   }
 }
 
-test('no skill is lost without being set aside, and a deleted one that has not changed stays deleted', async () => {
-  const complaints: string[] = [];
-  for (const number of STORIES) {
-    const story = new Story(number);
-    await story.run();
-    const faults = story.faults();
-    if (faults.length > 0) complaints.push(`story ${number}: ${faults.join('; ')}\n  ${story.log.join(' ')}`);
-  }
-  expect(complaints.slice(0, 3).join('\n'), `${complaints.length} stories`).toBe('');
-});
+test.each([
+  ['one account, nor does it come back once it was deleted', true],
+  ['new keys, two accounts, and a site that loses answers and denies its copy', false],
+])(
+  'no skill is lost or given to another account, with %s',
+  async (_, isCalm) => {
+    const complaints: string[] = [];
+    for (let number = 0; number < STORIES; number += 1) {
+      const story = new Story(number, isCalm);
+      const faults = await story.run();
+      if (faults.length > 0)
+        complaints.push(`story ${number}: ${faults.join('; ')}\n  ${story.log.join(' ')}`);
+    }
+    expect(complaints.slice(0, 3).join('\n'), `${complaints.length} stories`).toBe('');
+  },
+  180_000,
+);
