@@ -48,7 +48,7 @@ test('the pointer leaves the styles of a text alone that it passes', async () =>
   }`);
   await run.waitForText('one line');
   await run.hover('#btn-settings');
-  const { restyled } = await watchWork(run.page, () => run.hover('#chat-messages-scroll'));
+  const { restyled } = await watchWork(run.page, () => run.page.hover('#chat-messages-scroll'));
   expect(await run.page.$('.message:hover')).not.toBeNull();
   expect(restyled).toBeLessThan(LINES);
 });
