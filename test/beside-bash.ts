@@ -1,6 +1,6 @@
 /** Runs the same command line in Bash and in the shell harness, over the same small folder. */
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chownSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { createTestShell } from '../app/src/js/quorvex-harness/testing/test-kit.ts';
@@ -28,6 +28,9 @@ export function outcomeOf(files: Folder, { written, ...answer }: Answer): Outcom
   return { stdout: '', exitCode: 0, complains: false, files: after, ...answer };
 }
 
+/** The lines delete files, and one that goes astray must not reach those of root: `nobody` runs them then. */
+const NOBODY = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : undefined;
+
 export function runInBash(files: Folder, line: string): Outcome {
   const folder = mkdtempSync(join(tmpdir(), 'beside-bash-'));
   try {
@@ -36,7 +39,10 @@ export function runInBash(files: Folder, line: string): Outcome {
       mkdirSync(name.endsWith('/') ? path : dirname(path), { recursive: true });
       if (!name.endsWith('/')) writeFileSync(path, content);
     }
+    const made = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+    if (NOBODY) for (const name of ['', ...made]) chownSync(join(folder, name), NOBODY.uid, NOBODY.gid);
     const { stdout, stderr, status } = spawnSync('bash', ['--norc', '--noprofile', '-c', line], {
+      ...NOBODY,
       cwd: folder,
       encoding: 'utf8',
       env: { PATH: process.env.PATH, LC_ALL: 'C.UTF-8', HOME: '' },
