@@ -55,7 +55,7 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const refused: string[] = [];
   const notice = (text: string) => `${command}: ${text}\n`;
   if (given.has('files')) {
-    const output = await listFiles(shell, targets, options, passesGlobs, refused);
+    const output = await runRgFiles(shell, targets, options, passesGlobs, refused);
     return result(output, refused.map(notice).join(''), refused.length > 0 ? 2 : 0);
   }
   if (patterns.length === 0) return result('', '', 1);
@@ -94,14 +94,14 @@ export const runSearch: CommandHandler = async (shell, args, input, name) => {
 /** A file found in a folder always carries its name, a file named as an operand only beside others. */
 async function searchTargets(search: Search, targets: readonly string[], input: CommandInput): Promise<void> {
   const { shell, options } = search;
-  const showPath = targets.length > 1;
+  const showPathForRootFile = targets.length > 1;
   const stdinName = search.isExact && search.command === 'grep' ? '(standard input)' : '<stdin>';
   for (const [target, answer] of readAhead(targets, (path) => readTarget(search, path))) {
     const { isDirectory, text } =
       target === '-' ? { isDirectory: false, text: readAll(input) } : await answer;
     if (text !== undefined && target === '-')
-      await searchContent(search, stdinName, text, showPath, input.path);
-    else if (text !== undefined) await searchContent(search, target, text, showPath);
+      await searchContent(search, stdinName, text, showPathForRootFile, input.path);
+    else if (text !== undefined) await searchContent(search, target, text, showPathForRootFile);
     else if (isDirectory && search.isExact && !options.recursive) search.unentered.push(target);
     else if (isDirectory) await searchFolder(search, await walkFiles(shell, target, options, search.refused));
     if (isAnswered(search)) return;
@@ -207,7 +207,7 @@ async function walkFiles(
 }
 
 /** `rg --files` */
-async function listFiles(
+async function runRgFiles(
   shell: Shell,
   roots: readonly string[],
   options: SearchOptions,
