@@ -173,7 +173,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     if (activeId !== this.closingId) this.closingId = null;
     const chats = new Map(hub.projects.flatMap((project) => project.chats).map((chat) => [chat.id, chat]));
     const exists = (id: string) => chats.has(id) || !hub.projectManager.treeIsKnown;
-    this.keep(refreshTabs(this.tabs, { exists, activeId, closingId: this.closingId }));
+    this.save(refreshTabs(this.tabs, { exists, activeId, closingId: this.closingId }));
     const hadFocus = strip.querySelector(':focus-visible') !== null;
     placeChildren(strip, this.elements.elementsFor(this.viewTabs(chats, activeId)));
     const active = strip.querySelector<HTMLElement>('.tab.active');
@@ -197,7 +197,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
     ]);
   }
 
-  private keep(tabs: readonly string[]): void {
+  private save(tabs: readonly string[]): void {
     const isSame = tabs.length === this.tabs.length && tabs.every((id, index) => id === this.tabs[index]);
     this.tabs = tabs;
     if (isSame) return;
@@ -211,7 +211,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
   private close(chatId: string): void {
     const index = this.tabs.indexOf(chatId);
     if (index < 0 || this.tabs.length === 1) return;
-    this.keep(this.tabs.toSpliced(index, 1));
+    this.save(this.tabs.toSpliced(index, 1));
     if (isOnScreen(this.hub, chatId)) {
       this.closingId = chatId;
       const neighbour = this.tabs[index] ?? this.tabs[index - 1] ?? '';
@@ -228,7 +228,7 @@ export class TitlebarTabs implements TitlebarTabsApi {
   }
 
   private move(draggedId: string, targetId: string, after: boolean): void {
-    this.keep(moveTab(this.tabs, draggedId, targetId, after));
+    this.save(moveTab(this.tabs, draggedId, targetId, after));
     this.render();
   }
 

@@ -98,7 +98,7 @@ export class ProjectUI {
       { projectId: project.id, name: project.name, isEdited: this.hub.editingProjectId === project.id },
       { isActive: this.hub.activeProjectId === project.id, isOpen: project.expanded },
     );
-    const rows = this.elementsFor(project.id, this.viewProjectChats(project));
+    const rows = this.elementsFor(project.id, this.renderProjectChats(project));
     folder.showChats(rows, project.expanded);
     return folder.element;
   }
@@ -110,7 +110,7 @@ export class ProjectUI {
   }
 
   /** A closed folder holds the active chat's row alone, so that there is a row to find it by. */
-  private viewProjectChats(project: Project): KeyedView[] {
+  private renderProjectChats(project: Project): KeyedView[] {
     const activeId = this.hub.store.get('activeChatId');
     const chats = project.chats.filter(({ id }) => !this.pins.isPinned(id));
     if (!project.expanded) {
