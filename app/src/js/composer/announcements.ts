@@ -45,7 +45,7 @@ function show(hub: Hub, { modalId, tryButtonId, shownKey }: Announcement): boole
   if (!findById(modalId) || getBool(shownKey)) return false;
   // The chat that comes back at the start has the keyboard in its composer, where nobody writes yet.
   if (!navigator.userActivation.hasBeenActive) findById('input-message')?.blur();
-  showDialog(hub, modalId, findById(tryButtonId));
+  showDialog(hub, modalId, findById(tryButtonId), { isAsked: false });
   return true;
 }
 

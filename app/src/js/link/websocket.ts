@@ -109,7 +109,7 @@ export class WebSocketManager implements WebSocketManagerApi {
 
   showErrorModal(): void {
     if (!findById(MODAL) || isShown(MODAL)) return;
-    showDialog(this.hub, MODAL, null);
+    showDialog(this.hub, MODAL, null, { isAsked: false });
     this.errorModalShows += 1;
     this.reportErrorModal();
   }

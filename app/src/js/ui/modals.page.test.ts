@@ -133,6 +133,12 @@ test('the keyboard goes to the composer when what opened the dialog has been del
   await vi.waitFor(() => expect(document.activeElement).toBe(byId('input-message')));
 });
 
+test('a dialog that the user has asked for takes the keyboard, also from the composer', () => {
+  byId('input-message').focus();
+  modals.showDeleteProjectModal('project-1');
+  expect(document.activeElement).toBe(byId('input-delete-project-confirmation'));
+});
+
 test('a dialog that comes up while somebody writes leaves the keyboard in the text until Tab', () => {
   const input = byId('input-message', HTMLTextAreaElement);
   input.focus();

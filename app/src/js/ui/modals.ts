@@ -83,16 +83,22 @@ export function findWrittenText(modal: Element | null | undefined): HTMLTextArea
 }
 
 /**
- * The dialog takes the keyboard, which `hideDialog` gives back. In a text it stays: the next word would answer the dialog.
+ * The dialog takes the keyboard, which `hideDialog` gives back. One that the user has not just asked for leaves it in the
+ * text where somebody writes: the next word would answer the dialog.
  */
-export function showDialog(keeper: FocusKeeper, modalId: ElementId, focused: HTMLElement | null): void {
+export function showDialog(
+  keeper: FocusKeeper,
+  modalId: ElementId,
+  focused: HTMLElement | null,
+  { isAsked = true } = {},
+): void {
   keeper.captureModalFocus(modalId);
   const modal = findById(modalId);
   if (!modal) return;
   for (const field of textsOf(modal)) openedWith.set(field, field.value);
   modal.classList.remove('hidden');
   entered.delete(modal);
-  if (isTextField(document.activeElement)) speak(readAloud(modal));
+  if (!isAsked && isTextField(document.activeElement)) speak(readAloud(modal));
   else (focused ?? findPanel(modal))?.focus();
 }
 
@@ -208,7 +214,7 @@ export class Modals implements ModalsApi {
     byId('app-alert-message').textContent = message;
     this.showAlertNote(noteTitle.trim(), noteMessage.trim());
     this.pendingAppAlertFocusSelector = focusSelector;
-    showDialog(this, APP_ALERT, byId('btn-ok-app-alert'));
+    showDialog(this, APP_ALERT, byId('btn-ok-app-alert'), { isAsked: false });
   }
 
   closeAppAlertModal(): void {

@@ -22,7 +22,7 @@ export function showRewindModal(hub: Hub, isCodex: boolean): void {
   byId('edit-confirm-modal-description').textContent = copy.description;
   byId('btn-rewind-only-desc').textContent = copy.keep;
   byId('btn-rewind-and-revert-desc').textContent = copy.revert;
-  showDialog(hub.modals, DIALOG, byId('btn-rewind-and-revert'));
+  showDialog(hub.modals, DIALOG, byId('btn-rewind-and-revert'), { isAsked: false });
 }
 
 export function showChoiceLoading(withRevert: boolean): void {

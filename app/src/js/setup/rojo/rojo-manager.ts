@@ -1,6 +1,5 @@
 /** The page's side of the one Rojo server, which the host runs: its row in the extras panel, its menu and dialogs. */
 import type { RojoManagerApi } from '../../core/contracts/setup.ts';
-import type { ElementId } from '../../core/element-ids.ts';
 import { errorMessage } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
@@ -130,7 +129,7 @@ export class RojoManager implements RojoManagerApi {
   }
 
   showLogsModal(): void {
-    this.openDialog('rojo-logs-modal', 'btn-close-rojo-logs');
+    showDialog(this.hub, 'rojo-logs-modal', byId('btn-close-rojo-logs'));
     updateLogsDisplay();
   }
 
@@ -142,7 +141,9 @@ export class RojoManager implements RojoManagerApi {
     byId('rojo-error-message').textContent = message || 'An error occurred';
     byId('rojo-error-details').textContent = details;
     setShown('rojo-error-log-container', details.trim() !== '');
-    this.openDialog('rojo-error-modal', 'btn-ok-rojo-error');
+    // A start that fails is told twice: by the end of its process, then by the host's answer.
+    if (isShown('rojo-error-modal')) return;
+    showDialog(this.hub, 'rojo-error-modal', byId('btn-ok-rojo-error'), { isAsked: false });
   }
 
   closeErrorModal(): void {
@@ -150,15 +151,10 @@ export class RojoManager implements RojoManagerApi {
   }
 
   private showSetupModal(): void {
-    this.openDialog('rojo-setup-modal', 'btn-rojo-setup-create');
+    showDialog(this.hub, 'rojo-setup-modal', byId('btn-rojo-setup-create'));
   }
 
   closeSetupModal(): void {
     hideDialog(this.hub, 'rojo-setup-modal');
-  }
-
-  private openDialog(modalId: ElementId, focusedId: ElementId): void {
-    // A start that fails is told twice: by the end of its process, then by the host's answer.
-    if (!isShown(modalId)) showDialog(this.hub, modalId, byId(focusedId));
   }
 }
