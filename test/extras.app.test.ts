@@ -52,10 +52,11 @@ test.skipIf(process.platform === 'win32')(
 
     await rm(rojoProjectFile(run));
     await run.waitForText('Rojo server stopped unexpectedly', '#rojo-error-modal');
-    await press('Enter');
-    await toggleRojo('#btn-ok-rojo-error:focus');
+    // It has come up by itself, and has left the keyboard in the composer.
+    await press('Tab', 'Enter');
+    await toggleRojo('#rojo-error-modal:not(.hidden)');
     await run.waitForText('No Rojo project file found', '#rojo-error-modal');
-    await press('Enter');
+    await press('Tab', 'Enter');
     await run.page.waitForSelector('#input-message:focus');
   },
 );

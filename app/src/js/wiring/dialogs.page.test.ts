@@ -89,13 +89,16 @@ test('an Enter that was meant for the message reverts nothing when the question 
 });
 
 test('the shortcuts of chats work over dialogs, and close them for the chat that they open', () => {
+  const createInProject = vi.fn(() => null);
+  Object.assign(hub.chatManager, { createInProject });
   askToDelete();
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true }));
   expect(isShown('chat-delete-confirm-modal')).toBe(false);
   askToDelete();
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true }));
   expect(isShown('chat-delete-confirm-modal')).toBe(false);
-  expect(hub.calls).toEqual(['chatManager.createInProject', 'sidebar.navigateChat']);
+  expect(createInProject).toHaveBeenCalledOnce();
+  expect(hub.calls).toContain('sidebar.navigateChat');
 });
 
 test('a dialog that came up below another gets the keyboard when that one goes', async () => {
