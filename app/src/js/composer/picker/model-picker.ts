@@ -75,7 +75,7 @@ export class ModelPicker {
     this.element = el(
       'div',
       { class: 'composer-model-picker', on: { click: (event) => this.onClick(event) } },
-      el('div', { class: 'composer-model-picker-mode' }, this.routeToggle),
+      el('div', { class: 'composer-model-picker-mode-slot' }, this.routeToggle),
       el('div', { class: 'composer-model-picker-tabs' }, this.tabList, this.tabsEnd),
       el('div', { class: 'composer-model-picker-search' }, icon('search', { size: 14 }), this.search),
       this.listSlot,

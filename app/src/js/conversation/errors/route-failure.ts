@@ -1,4 +1,5 @@
 /** A failure of the managed route's Standard priority: its card, and what it leaves behind in a timeline. */
+import type { ErrorCardOptions } from '../../core/contracts/timeline.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
 import type { TimelineItem } from '../../core/records.ts';
 import type { SignInProvider } from '../../models/sign-in-provider.ts';
@@ -15,14 +16,20 @@ function formatQuorvexEconomyRouteFailureMessage(text: string): string {
     : 'Standard routing is having trouble with this request.';
 }
 
-export function routeFailureCard(text: string, provider: SignInProvider | null): Card {
+function buildQuorvexEconomyRouteFailureNoteOptions(provider: SignInProvider | null): ErrorCardOptions {
   const status = provider && VENDOR_STATUS_NOTE_LINKS[provider];
   const outage = status ? ` If this keeps happening, ${status.vendor} may be having an outage: check` : '';
   return {
-    text: formatQuorvexEconomyRouteFailureMessage(text),
     noteTitle: NOTE_TITLE,
     noteMessage: QUORVEX_ECONOMY_ROUTE_RETRY_NOTE + outage,
     noteLink: status ?? undefined,
+  };
+}
+
+export function routeFailureCard(text: string, provider: SignInProvider | null): Card {
+  return {
+    text: formatQuorvexEconomyRouteFailureMessage(text),
+    ...buildQuorvexEconomyRouteFailureNoteOptions(provider),
     cta: 'retry_quorvex_credits_route',
   };
 }

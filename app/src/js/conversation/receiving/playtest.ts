@@ -12,7 +12,7 @@ export const LOGGED_CHARACTERS = 100;
  * A reply goes into the playtest's card only when the card belongs to the running turn: in the folded card of an
  * earlier one it would leave this turn without an answer.
  */
-export function hasPlaytestInTurn(hub: Hub, ctx: FrameContext): boolean {
+export function hasResolvablePlaytestTarget(hub: Hub, ctx: FrameContext): boolean {
   return hub.playtestPanel.resolvePlaytestTarget(ctx.targetChatId).panelId !== null;
 }
 

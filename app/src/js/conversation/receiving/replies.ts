@@ -6,7 +6,7 @@ import { handleSpecialAssistantText, tagUsageReset } from '../errors/turn-errors
 import { closeStatus } from '../turn-closing.ts';
 import type { FrameContext, Recoveries } from './frame-context.ts';
 import { parseContent, readReply } from './payload.ts';
-import { hasPlaytestInTurn, LOGGED_CHARACTERS, routeLatePlaytestResult } from './playtest.ts';
+import { hasResolvablePlaytestTarget, LOGGED_CHARACTERS, routeLatePlaytestResult } from './playtest.ts';
 
 export function onAgentText(hub: Hub, ctx: FrameContext, recoveries: Recoveries): void {
   const text = tagUsageReset(hub, ctx, readReply(ctx.msg.content, 'text'));
@@ -40,7 +40,7 @@ export function onEmit(hub: Hub, ctx: FrameContext, recoveries: Recoveries): voi
   }
   if (ctx.targetChatId) hub.finalizeCompactionInChat(ctx.targetChatId);
   const chat = ctx.getTargetChat();
-  if (hasPlaytestInTurn(hub, ctx) && routeLatePlaytestResult(hub, ctx, text)) {
+  if (hasResolvablePlaytestTarget(hub, ctx) && routeLatePlaytestResult(hub, ctx, text)) {
     console.log('[EMIT] Playtest active - routing to playtest panel');
   } else if (chat) {
     hub.addEmitMessageToChat({ message: text }, chat);
@@ -65,7 +65,7 @@ function describeContent(content: unknown): string {
 function isDuplicateOfLatestPlaytestResult(hub: Hub, ctx: FrameContext, text: string): boolean {
   return (
     text.trim() !== '' &&
-    hasPlaytestInTurn(hub, ctx) &&
+    hasResolvablePlaytestTarget(hub, ctx) &&
     hub.playtestPanel.getLatestResultMessage(ctx.targetChatId) === text.trim()
   );
 }
