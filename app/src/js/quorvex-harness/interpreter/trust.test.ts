@@ -31,7 +31,12 @@ test.each([
   // What a reader sees for himself is not said.
   ['ls -la; wc -l src/*; rg --heading x src; touch later', '', 0, true],
   // A script that has got such an answer changes nothing any more.
-  ['x=$(ls -t); touch later', 'ls -t: not supported, so later was left as it is', 2, false],
+  [
+    'x=$(ls -t); rm f; touch later',
+    'ls -t: not supported, so f was left as it is¶ls -t: not supported, so later was left as it is',
+    2,
+    false,
+  ],
   ['sort -k2 f | xargs touch later', 'sort -k: not supported, so later was left as it is', 2, false],
   [
     'diff -w f src/a.lua > /dev/null || touch later',

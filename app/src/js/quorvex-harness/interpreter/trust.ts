@@ -83,9 +83,10 @@ export class Trust {
 
   /** Refuses a change of a file that Bash might have left alone. The script reads on. */
   checkChange(path: string): void {
-    const reason = this.failure ?? this.doubt;
-    this.doubt ??= reason;
-    if (reason) throw new UnsupportedError(`${reason.message}, so ${path} was left as it is`, 2);
+    // What a refused change leaves behind can't be made up for.
+    this.failure ??= this.doubt;
+    this.doubt ??= this.failure;
+    if (this.failure) throw new UnsupportedError(`${this.failure.message}, so ${path} was left as it is`, 2);
     // Answers before this one may have been more convenient than Bash's.
     if (this.onlyReads) refuse(`changing ${path} by a hidden command`);
   }
