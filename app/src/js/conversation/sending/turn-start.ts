@@ -54,19 +54,16 @@ export function titleFromPrompt({ content, images = [] }: Pick<UserItem, 'conten
  * A steer that opens a turn of its own goes below what the turn before had still to say, or that would pass for its answer.
  * Those that wait behind it go along: a late charge names its turn by the index of a message, so none may change.
  */
-function moveBelowEarlierTurn(chat: Chat, steer: UserItem): boolean {
+function moveBelowEarlierTurn(chat: Chat, steer: UserItem): void {
   const timeline = chat.timeline ?? [];
   const start = timeline.indexOf(steer);
   const since = timeline.slice(start);
   const waiting = since.filter((item) => isPrompt(item) && item.isQueued);
-  if (!waiting.includes(steer) || since.some((item) => !waiting.includes(item) && opensTurn(item)))
-    return false;
+  if (!waiting.includes(steer) || since.some((item) => !waiting.includes(item) && opensTurn(item))) return;
   // What is still to be sent is no part of what was compacted.
   const compacted = timeline.slice(start, Math.max(start, chat.codexCompactedTimelineIndex));
   chat.codexCompactedTimelineIndex -= compacted.filter((item) => waiting.includes(item)).length;
-  if (since.length === waiting.length) return false;
   timeline.splice(start, since.length, ...since.filter((item) => !waiting.includes(item)), ...waiting);
-  return true;
 }
 
 function readSetupFailure(error: unknown): string {
@@ -212,11 +209,12 @@ export class TurnStart {
     if (prompt && isSteerItem(prompt)) {
       const { hub } = this;
       prompt.startedTurn = true;
-      const hasMoved = moveBelowEarlierTurn(chat, prompt);
+      moveBelowEarlierTurn(chat, prompt);
       delete prompt.isQueued;
-      saveChangedChat(hub, chat.id, () => {
-        if (hasMoved) hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() });
-      });
+      // The turn before ends above it, and folds its steps.
+      saveChangedChat(hub, chat.id, () =>
+        hub.messageRenderer.render({ scrollToBottom: isChatScrollPinnedToBottom() }),
+      );
     }
     return prompt;
   }

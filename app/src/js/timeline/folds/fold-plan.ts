@@ -44,8 +44,9 @@ export function planTurnWork(timeline: Timeline, options: TurnWorkOptions = {}):
   const folds = new Map<TimelineItem, TurnFold>();
   for (const whole of segmentsOf(timeline, startIndex)) {
     const counts: ItemTest = (item) => isWork(item) || isText(item);
-    const segment = withoutCompact(timeline, whole, counts);
-    if (segment.start >= liveFromIndex || segment.end > liveFromIndex) break;
+    const { start, end } = withoutCompact(timeline, whole, counts);
+    if (start >= liveFromIndex) break;
+    const segment = { start, end: Math.min(end, liveFromIndex) };
     if (!endsWithAnswer(timeline, segment.start, isWork, isText)) continue;
     const items = timeline.slice(Math.max(segment.start, startIndex), segment.end);
     const lastWork = items.findLastIndex(isWork);
