@@ -166,6 +166,16 @@ test('a waiting prompt that starts by itself leaves a reader further up where th
   expect(getSelection()?.toString().trim()).toBe('Take this word');
 });
 
+test('while a message that came too late runs as a turn of its own, the turn before it stays folded', () => {
+  page.startTurn(page.a);
+  work();
+  page.receive(page.a, 'done');
+  page.hub.addToTimeline({ type: 'user', content: 'And red', bubbleVariant: 'steer' }, page.a);
+  page.hub.messageSender.sendContentToChat('And red', page.a, true);
+  page.hub.messageRenderer.render();
+  expect(page.all('.turn-work')).toHaveLength(1);
+});
+
 test('a typed prompt leaves what is opened and selected as it is', () => {
   page.startTurn(page.a);
   say('Take this word');

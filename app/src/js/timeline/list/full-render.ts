@@ -47,14 +47,13 @@ import { createCompactionElement, findRunningCompaction } from '../reasoning/com
 import { isStreaming } from '../reasoning/reasoning.ts';
 import { createThinkingElement, isHideThinkingEnabled } from '../reasoning/thinking-block.ts';
 import { findTurnCostItem } from '../turns/costs.ts';
-import { getTurnFooterItems, itemsOfRunningTurn } from '../turns/turns.ts';
+import { findRunningTurnStart, getTurnFooterItems, itemsOfRunningTurn } from '../turns/turns.ts';
 import { createReplyBubble, createTurnSeparatorElement, createUserBubble } from './bubbles.ts';
 import { EXPANDED_RECENT_DIFF_CARDS } from './constants.ts';
 import { showFromItsEnd } from './from-its-end.ts';
 import {
   countUserMessagesBeforeIndex,
   findLastUnfinalizedStatusId,
-  findLiveStart,
   HeadlineRows,
   isContent,
   isFooterReplyItem,
@@ -299,7 +298,7 @@ class Drawing {
     const isCompact = this.hub.messageSender.getInFlightOp(this.chat.id)?.kind === 'compact';
     return isCompact && this.compaction
       ? this.timeline.indexOf(this.compaction)
-      : findLiveStart(this.timeline);
+      : findRunningTurnStart(this.timeline);
   }
 
   /** Draws up to the item at `end`, without it. */

@@ -2,7 +2,7 @@
 import type { ReplyItem, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { isVagueActivityStatusText } from '../activity/activity-kinds.ts';
 import { getThinkingStatusHeadline } from '../reasoning/headline.ts';
-import { isReplyItem, looksLikeSteer, opensTurn, type Timeline } from '../turns/turns.ts';
+import { isReplyItem, opensTurn, type Timeline } from '../turns/turns.ts';
 import { PLAN_MODE_STATUS_TEXTS } from './constants.ts';
 
 export function isPlanModeStatus(content: unknown): boolean {
@@ -80,16 +80,6 @@ const IS_CONTENT = {
 export function isContent(item: TimelineItem): boolean {
   // Earlier versions stored kinds that nobody knows any more.
   return item.type === 'plan_review' ? item.status !== 'thread_started' : IS_CONTENT[item.type] === true;
-}
-
-/** The running turn goes back past every steer, also past one that opened a turn. */
-export function findLiveStart(timeline: Timeline): number {
-  const prompt = timeline.findLastIndex((item) => item.type === 'user' && !looksLikeSteer(item));
-  if (prompt >= 0) return prompt;
-  return Math.max(
-    0,
-    timeline.findIndex((item) => item.type === 'user'),
-  );
 }
 
 /** The reasoning items whose headline an activity row shows in their place. */
