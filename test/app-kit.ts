@@ -24,6 +24,9 @@ const READY = {
   bridge: 'typeof shellBridge === "object"',
 } as const;
 
+/** Else it might open in the middle of what a test does. The mark also stands where there was none. */
+const LAST_CHAT_IS_BACK = 'app.activeChat || performance.getEntriesByName("chat-restored").length > 0';
+
 export interface RunOptions extends Omit<PeerOptions, 'userData'> {
   switches?: HelperSwitches;
   /** False starts without an account key, at the first run's splash; so does `firstRun`. */
@@ -130,9 +133,11 @@ export class AppRun {
   async refresh(): Promise<void> {
     await this.setSwitches(this.options.switches ?? {});
     for (const faults of Object.values(this.peers.faults)) faults.length = 0;
-    if (!this.shown) return this.start();
-    await this.page.setViewport(null);
-    await this.reload();
+    if (this.shown) {
+      await this.page.setViewport(null);
+      await this.reload();
+    } else await this.start();
+    if (this.options.until !== 'bridge') await this.page.waitForFunction(LAST_CHAT_IS_BACK);
   }
 
   async restart(): Promise<void> {

@@ -37,6 +37,8 @@ async function lookAtFocus(): Promise<string> {
   let place = placeOf();
   for (let frames = 0; frames < 60; frames += 1) {
     await new Promise(requestAnimationFrame);
+    // The browser has done so at the focus; a row that came late may have moved it out of view since.
+    activeElement.scrollIntoView({ block: 'nearest', behavior: 'instant' });
     const next = placeOf();
     if (frames > 1 && next.x === place.x && next.y === place.y) break;
     place = next;
