@@ -429,6 +429,21 @@ describe('delivery', () => {
     expect([manager.helperHasSkills(), hub.frames]).toEqual([false, []]);
   });
 
+  test('a skill that only one project uses goes out with that project’s turns, whichever is open', async () => {
+    const { hub, manager, helper } = await connectedLibrary();
+    for (const project of ['default', 'same']) manager.setDisabledForProject(project, 'a', true);
+    const projects = ['default', 'same', 'other'];
+    for (const open of projects) {
+      hub.activeProjectId = open;
+      const sent = projects.map((id) => slugsOf(manager.promptFieldsForProject(id)?.skills).join());
+      expect(sent, open).toEqual(['roblox-ui,z', 'roblox-ui,z', 'a,roblox-ui,z']);
+    }
+    helper.features = [];
+    await manager.onHelperConnected();
+    const inlined = projects.map((id) => manager.inlinePromptFor(id)?.included);
+    expect(inlined).toEqual([['z'], ['z'], ['z', 'a']]);
+  });
+
   test("a project with a key of its own gets that account's skills, with their fingerprint", async () => {
     const { hub, manager } = await connectedLibrary();
     const theirs = testSkill('theirs');
@@ -449,6 +464,10 @@ describe('delivery', () => {
 
     hub.activeProjectId = 'other';
     expect(slugsOf(manager.promptFieldsForProject('default')?.skills)).toEqual(['a', 'roblox-ui', 'z']);
+    manager.upsertSkill(testSkill('new'));
+    hub.activeProjectId = 'default';
+    expect(slugsOf(manager.promptFieldsForProject('other')?.skills)).toEqual(['new', 'theirs']);
+    expect(slugsOf(manager.promptFieldsForProject('same')?.skills)).toEqual(['a', 'roblox-ui', 'z']);
   });
 
   test('an older helper gets whole skills as text while they fit, and no built-in unasked', async () => {

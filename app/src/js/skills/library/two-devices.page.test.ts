@@ -169,17 +169,12 @@ class Story {
 test.each([
   ['one account, nor does it come back once it was deleted', true],
   ['new keys, two accounts, and a site that loses answers and denies its copy', false],
-])(
-  'no skill is lost or given to another account, with %s',
-  async (_, isCalm) => {
-    const complaints: string[] = [];
-    for (let number = 0; number < STORIES; number += 1) {
-      const story = new Story(number, isCalm);
-      const faults = await story.run();
-      if (faults.length > 0)
-        complaints.push(`story ${number}: ${faults.join('; ')}\n  ${story.log.join(' ')}`);
-    }
-    expect(complaints.slice(0, 3).join('\n'), `${complaints.length} stories`).toBe('');
-  },
-  180_000,
-);
+])('no skill is lost or given to another account, with %s', async (_, isCalm) => {
+  const complaints: string[] = [];
+  for (let number = 0; number < STORIES; number += 1) {
+    const story = new Story(number, isCalm);
+    const faults = await story.run();
+    if (faults.length > 0) complaints.push(`story ${number}: ${faults.join('; ')}\n  ${story.log.join(' ')}`);
+  }
+  expect(complaints.slice(0, 3).join('\n'), `${complaints.length} stories`).toBe('');
+});
