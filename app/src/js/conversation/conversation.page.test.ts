@@ -402,7 +402,7 @@ test('sends leave in the order in which they were made, and for the chat in whic
 
 test('what is typed before the first connection leaves with it, as that helper takes it and on the model it was sent with', () => {
   Reflect.set(hub.wsManager, 'state', 'connecting');
-  Reflect.set(hub.wsManager, 'starting', new Promise(() => {}));
+  Reflect.set(hub.wsManager, 'isStarting', true);
   hub.selectModel('codex', 'gpt-6-astra');
   type('one');
   type('two');
@@ -411,7 +411,7 @@ test('what is typed before the first connection leaves with it, as that helper t
   hub.skillsManager.helperHasSkills = () => true;
   hub.skillsManager.promptFieldsForProject = () => ({ skills: [], skills_fingerprint: 'known' });
   Reflect.set(hub.wsManager, 'state', 'open');
-  Reflect.set(hub.wsManager, 'starting', null);
+  Reflect.set(hub.wsManager, 'isStarting', false);
   hub.messageSender.releaseOverdueQueues();
   expect(hub.frames).toMatchObject([
     { prompt: 'one', model: 'gpt-6-astra', skills_fingerprint: 'known', message_index: 1 },

@@ -94,7 +94,7 @@ export interface Chat extends ProviderSession {
   claudeTranscriptWarningShown?: boolean;
   storageRevision?: number;
 
-  // In memory only:
+  // Not in the chat's own file:
   _storageState?: 'stub' | 'error';
   /** On a stub: its file has an older title. */
   isRenamed?: boolean;

@@ -202,31 +202,30 @@ test('a new connection ends the turns of the last one, then tells the helper wha
     'prewarm',
     'save',
   ]);
-  // Turns need the MCP servers too, and so does one that was begun before there was a connection.
+  // Turns need the MCP servers too.
   steps = [];
-  void link.starting?.then(() => steps.push('first prompt'));
   await vi.advanceTimersByTimeAsync(1000);
   expect(steps).toEqual([]);
   finishBriefing();
   await vi.advanceTimersByTimeAsync(0);
-  expect([steps, link.takesPrompts, link.starting]).toEqual([
-    ['lost answers', 'next chat-2', 'overdue', 'first prompt'],
+  expect([steps, link.takesPrompts, link.isStarting]).toEqual([
+    ['lost answers', 'next chat-2', 'overdue'],
     true,
-    null,
+    false,
   ]);
   store.clearAllProcessing();
 });
 
 test('prompts wait for the first connection until its error dialog, and for each briefing', async () => {
   await failTimes(2);
-  expect(link.starting).not.toBeNull();
+  expect(link.isStarting).toBe(true);
   await failTimes(1);
-  expect(link.starting).toBeNull();
+  expect(link.isStarting).toBe(false);
   FakeSocket.last.open();
-  expect(link.starting).not.toBeNull();
+  expect(link.isStarting).toBe(true);
   finishBriefing();
   await vi.advanceTimersByTimeAsync(0);
-  expect(link.starting).toBeNull();
+  expect(link.isStarting).toBe(false);
   await failTimes(1);
-  expect([link.starting, link.takesPrompts]).toEqual([null, false]);
+  expect([link.isStarting, link.takesPrompts]).toEqual([false, false]);
 });

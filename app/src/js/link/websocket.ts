@@ -50,20 +50,11 @@ export class WebSocketManager implements WebSocketManagerApi {
   private connectionGeneration = 0;
   /** The attempt of the user's Retry has neither opened nor failed yet. */
   private userRetryPending = false;
-  private announceReady = () => {};
-  private nextReady = this.awaitReady();
 
   constructor(private readonly hub: Hub) {}
 
-  get starting(): Promise<void> | null {
-    const isComing = this.state === 'open' ? !this.takesPrompts : !this.briefed && this.errorModalShows === 0;
-    return isComing ? this.nextReady : null;
-  }
-
-  private awaitReady(): Promise<void> {
-    return new Promise((resolve) => {
-      this.announceReady = resolve;
-    });
+  get isStarting(): boolean {
+    return this.state === 'open' ? !this.takesPrompts : !this.briefed && this.errorModalShows === 0;
   }
 
   get takesPrompts(): boolean {
@@ -228,8 +219,6 @@ export class WebSocketManager implements WebSocketManagerApi {
     planModeManager.handleReconnect();
     for (const chatId of stoppedChats) messageSender.processNextQueued(chatId);
     messageSender.releaseOverdueQueues();
-    this.announceReady();
-    this.nextReady = this.awaitReady();
   }
 
   /** The helper runs no turn of an earlier connection. Gives the chats that were about to stop. */

@@ -109,7 +109,7 @@ function createAnswers(hub: TestHub): Answers {
   return {
     wsManager: {
       state: 'open',
-      starting: null,
+      isStarting: false,
       get takesPrompts() {
         return hub.wsManager.state === 'open';
       },

@@ -3,7 +3,9 @@ import type { Hub } from '../../core/hub.ts';
 import type { Chat } from '../../core/records.ts';
 import { isKeyRefused } from '../../setup/sign-in/api-validation.ts';
 
-export const KEY_REFUSED = 'Your API key is invalid. Please double check.';
+const KEY_REFUSED = 'Your API key is invalid. Please double check.';
+export const KEY_CHANGED =
+  'Your API key changed while this message was waiting, so it was not sent. Please send it again.';
 
 /** Whether the chat's account may be asked to pay. If not, the user is told what to do about its key. */
 export function mayUseKeyOf(hub: Hub, chat: Chat): boolean {

@@ -123,7 +123,7 @@ export class MessageSender implements MessageSenderApi {
   }
 
   rewindNextTurn(chatId: string): void {
-    this.turns.of(chatId).rewindWanted = true;
+    this.turns.of(chatId).pendingRewind = true;
   }
 
   // ---- queue and steers

@@ -9,10 +9,8 @@ import { randomId } from '../../core/random-id.ts';
 import type { Chat, PromptText } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
+import { KEY_CHANGED } from './key-check.ts';
 import type { TurnRecords } from './turn-records.ts';
-
-const KEY_CHANGED =
-  'Your API key changed while this message was waiting, so it was not sent. Please send it again.';
 
 /** A command is quickly given again. */
 const textsOf = (queue: readonly QueuedPrompt[]): PromptText[] =>

@@ -28,7 +28,7 @@ export interface TurnRecord {
   localFinish: LocalFinish | null;
   /** Up to this time the helper may still run a turn that the page has ended by itself. */
   unconfirmedEndUntil: number;
-  rewindWanted: boolean;
+  pendingRewind: boolean;
 }
 
 export class TurnRecords {
@@ -56,7 +56,7 @@ export class TurnRecords {
         stopped: null,
         localFinish: null,
         unconfirmedEndUntil: 0,
-        rewindWanted: false,
+        pendingRewind: false,
       };
       this.records.set(chatId, record);
     }

@@ -25,6 +25,7 @@ import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/ch
 import { measureTimeToFirstWrite, reportTurnStart } from '../telemetry/sent-turns.ts';
 import { closeStatus, endTurnHere } from '../turn-closing.ts';
 import { describeExecution, findChoice, getExecutionSelection, getShownProvider } from './execution.ts';
+import { KEY_CHANGED } from './key-check.ts';
 import type { ManagedRuntime } from './managed-runtime.ts';
 import type { PromptQueue } from './prompt-queue.ts';
 import { dropOutdatedSessions } from './session-resume.ts';
@@ -34,8 +35,6 @@ import type { TurnRecords } from './turn-records.ts';
 export const NOT_CONNECTED = 'Not connected to server';
 
 const NO_KEY = 'Please add your Studio API key in Settings, then send your message again.';
-export const KEY_CHANGED =
-  'Your API key changed while this message was waiting, so it was not sent. Please send it again.';
 
 const MAX_TITLE_LENGTH = 50;
 
@@ -108,7 +107,7 @@ export class TurnStart {
     if (!prompt && images.length === 0) return false;
     const chat = this.findWritableChat(target.id);
     if (!chat || hub.messageEditor.isWritingScripts(chat.id)) return false;
-    if (hub.wsManager.starting)
+    if (hub.wsManager.isStarting)
       return this.queue.add(chat.id, { ...options, content, images, skipAddMessage });
     const { key, choices } = payerOfChat(hub, chat.id);
     if (!key) {
@@ -272,7 +271,7 @@ export class TurnStart {
       messageIndex: (item && prompts.indexOf(item) + 1) || prompts.length,
       images,
       execution,
-      rewind: record.rewindWanted,
+      rewind: record.pendingRewind,
     });
     if (options.contentWhenResumed && resumesCodexThread(frame)) {
       frame.prompt = options.contentWhenResumed;
@@ -304,7 +303,7 @@ export class TurnStart {
     record.inFlight = operation;
     record.lastSent = operation;
     record.compactsCodex = kind === 'compact' && frame.provider === 'codex';
-    record.rewindWanted = false;
+    record.pendingRewind = false;
     this.noteExecution(chat, selection, execution);
     hub.messageHandler.invalidateClaudeFreshSessionAction(chat.id);
     this.showActivity(chat, kind);

@@ -10,10 +10,10 @@ export interface WebSocketManagerApi {
   readonly ws: WebSocket | null;
   readonly state: ConnectionState;
   /**
-   * Set while a connection that takes prompts is about to come: the page's first, until its error dialog, and one whose
-   * helper is still being told what it must know. Done as soon as it is there.
+   * A connection that takes prompts is about to come: the page's first, until its error dialog, or one whose helper is
+   * still being told what it must know.
    */
-  readonly starting: Promise<void> | null;
+  readonly isStarting: boolean;
   /** The helper is connected and has heard of the key, the MCP servers and the skills. */
   readonly takesPrompts: boolean;
   connect(): void;
