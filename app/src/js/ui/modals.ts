@@ -208,13 +208,13 @@ export class Modals implements ModalsApi {
     title: string,
     message: string,
     focusSelector: string | null = null,
-    { noteTitle = '', noteMessage = '' }: AppAlertOptions = {},
+    { noteTitle = '', noteMessage = '', isAsked = false }: AppAlertOptions = {},
   ): void {
     byId('app-alert-title').textContent = title || 'Notice';
     byId('app-alert-message').textContent = message;
     this.showAlertNote(noteTitle.trim(), noteMessage.trim());
     this.pendingAppAlertFocusSelector = focusSelector;
-    showDialog(this, APP_ALERT, byId('btn-ok-app-alert'), { isAsked: false });
+    showDialog(this, APP_ALERT, byId('btn-ok-app-alert'), { isAsked });
   }
 
   closeAppAlertModal(): void {

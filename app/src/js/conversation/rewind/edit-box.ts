@@ -3,6 +3,7 @@ import { messageList } from '../../timeline/list/message-list.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
+import { findTopModal } from '../../ui/modals.ts';
 
 /** An Enter this soon after the key that opened the edit is that key pressed twice. */
 const DOUBLE_PRESS_MS = 500;
@@ -93,6 +94,8 @@ export class EditBox {
   private onKey(event: KeyboardEvent): void {
     const saves = event.key === 'Enter' && !event.shiftKey;
     if (isComposing(event) || (!saves && event.key !== 'Escape')) return;
+    // The key is meant for a dialog that has come up while the user was writing.
+    if (!saves && findTopModal()) return;
     event.preventDefault();
     // The key that opened the edit may still be down.
     if (event.repeat) return;

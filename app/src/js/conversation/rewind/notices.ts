@@ -1,4 +1,5 @@
 /** What the user is told about an edit. */
+import type { AppAlertOptions } from '../../core/contracts/link.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, EditBackup, UserItem } from '../../core/records.ts';
 import { scriptKey } from '../../models/diff-storage.ts';
@@ -44,10 +45,18 @@ function isSameText(one: string, other: string): boolean {
   return text === otherText;
 }
 
+/** In the field of the edit that is open by then, the Enter that is meant for the alert would send the message. */
+const ANSWER: AppAlertOptions = { isAsked: true };
+
 /** Whether an open edit is in the way of a turn. Only what the user writes may end one. */
 export function refuseWhileEditing(hub: Hub, chat: Chat): boolean {
   if (!hub.messageEditor.isEditing(chat)) return false;
-  hub.modals.showAppAlertModal('Notice', 'Save or cancel the message that you are editing first.');
+  hub.modals.showAppAlertModal(
+    'Notice',
+    'Save or cancel the message that you are editing first.',
+    null,
+    ANSWER,
+  );
   return true;
 }
 
@@ -63,7 +72,7 @@ export function reportNoRewind({ modals }: Hub, isCodex: boolean): void {
 }
 
 export function reportUnsent({ modals }: Hub, reason: string): void {
-  modals.showAppAlertModal('Message Not Sent', `${reason}\n\nYour edit is still open.`);
+  modals.showAppAlertModal('Message Not Sent', `${reason}\n\nYour edit is still open.`, null, ANSWER);
 }
 
 export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
@@ -72,6 +81,7 @@ export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
     'Some Changes Were Not Reverted',
     'could not be restored, or may hold work from elsewhere',
     scripts,
+    ANSWER,
   );
 }
 
@@ -84,9 +94,15 @@ export function reportNotReapplied(hub: Hub, scripts: readonly string[]): void {
   );
 }
 
-function report(hub: Hub, title: string, problem: string, scripts: readonly string[]): void {
+function report(
+  hub: Hub,
+  title: string,
+  problem: string,
+  scripts: readonly string[],
+  options?: AppAlertOptions,
+): void {
   if (scripts.length === 0) return;
   console.warn(`[REWIND] ${title}:`, scripts.join(', '));
   const subject = scripts.length === 1 ? 'This script' : 'These scripts';
-  hub.modals.showAppAlertModal(title, `${subject} ${problem}:\n\n${scripts.join('\n')}`);
+  hub.modals.showAppAlertModal(title, `${subject} ${problem}:\n\n${scripts.join('\n')}`, null, options);
 }

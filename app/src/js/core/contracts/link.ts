@@ -30,6 +30,8 @@ export interface WebSocketManagerApi {
 export interface AppAlertOptions {
   noteTitle?: string;
   noteMessage?: string;
+  /** It answers what the user has just done, so its button takes the keyboard also from a text. */
+  isAsked?: boolean;
 }
 
 export interface ModalsApi {
