@@ -541,6 +541,18 @@ async function holdSave(page: StorePage, answer = fetch): Promise<() => Promise<
   };
 }
 
+test('a chat that was made and named while the helper hangs keeps its name through a crash', async () => {
+  const page = await store('chat-1');
+  const chat = testChat('new');
+  page.store.addChat('default', chat);
+  page.manager.keepNew(chat);
+  chat.title = 'Gems';
+  await holdSave(page);
+  await page.end();
+  vi.mocked(fetch).mockRestore();
+  expect(await (await openPage()).chat('new')).toMatchObject({ title: 'Gems' });
+});
+
 test('a page that stays after all saves on from what it has handed over', async () => {
   const page = await store('chat-1');
   const chat = await page.chat('chat-1');

@@ -81,7 +81,6 @@ export class DurableStore {
    * which nobody can have another version.
    */
   keepNew(projects: readonly Project[], chat?: Chat): void {
-    this.expectFiles(projects);
     void this.noteUnlisted(projects);
     const project = chat && findProjectOfChat(projects, chat);
     // The host logs what fails.
@@ -196,9 +195,7 @@ export class DurableStore {
     if (result.manifestIsStale) this.treeIsKnown = false;
     const current = getProjects();
     // More may have been made since the save began.
-    const isAllListed = manifest !== null && this.hasListed(current);
-    this.expectFiles(current);
-    await this.noteUnlisted(isAllListed ? null : current);
+    await this.noteUnlisted(manifest !== null && this.hasListed(current) ? null : current);
     if (manifest !== null && isNewManifest) await this.writeTwin(manifest);
     if (result.committed) await this.cleanUp();
     return result.committed;

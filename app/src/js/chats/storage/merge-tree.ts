@@ -15,11 +15,11 @@ function withGivenTexts(stored: Project, { name, customPrompt, hasOwnKey }: Proj
   return project;
 }
 
-/** Marks the chats that the page before has renamed without being able to save that. */
+/** Marks the chats that the page before may have renamed without being able to save that. */
 export function markRenamedChats(current: readonly Project[], stored: readonly Project[]): void {
   const titles = new Map(stored.flatMap(({ chats }) => chats.map(({ id, title }) => [id, title] as const)));
   for (const chat of current.flatMap(({ chats }) => chats.filter(isUnwritableChat))) {
-    if (titles.has(chat.id) && titles.get(chat.id) !== chat.title) chat.isRenamed = true;
+    if (titles.get(chat.id) !== chat.title) chat.isRenamed = true;
   }
 }
 
