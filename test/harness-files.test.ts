@@ -100,13 +100,12 @@ grep -q $'\r' dos && rm f; grep -l $'\r' dos && rm csv; grep -q 'x$' dos && rm o
 grep -h -A1 -e one -e id f csv > o; cd src; grep -rl Get > ../p
 printf 'x\0' > build/bin; grep -rlI x build | xargs rm
 printf 'b\nZ\n' | LC_ALL=C sort > o; printf 'x\nx\x01\nx\n' | sort | uniq -c > p; mv -n -f f csv
-mkdir logs; rm f > logs/o; { cd src; rm main.lua; } > p; { grep -q zzz ../csv || echo zzz; } >> ../csv
+mkdir logs; rm f > logs/o; { cd src; rm main.lua; } > p; grep -q zzz ../csv || echo zzz >> ../csv
 ls -lt | head -n 3 && diff f csv | head && rm f
 find src -name none | xargs grep -q x && rm f; find src -name none | xargs -r grep -q x && rm csv; find src -name none | xargs rm -f && rm dos
 grep 'one|id' f > /dev/null && rm f; if grep 'print(x)' src/main.lua && ! grep 'printx+' src/main.lua; then rm csv; fi
 cp f ./f && rm f; cp src/main.lua src/ && rm src/main.lua; cd src; cp ../csv ../src/../csv && rm ../csv; mv old.bak . && rm keep.lua
 echo 'e = "größe 🎮 été" .. e' | tee o p q > r; sed -i 's/\be\b/err/g' o; sed -i 's/\w\+/<&>/g' p; sed -i 's/\W/_/g;s/\Bt/T/' q; grep -ow '[et]' r > s
-tail -n 1 f >> f; sed -n 2p csv >> csv; grep -c a dos >> dos
 /bin/cp f csv; rm f; echo dos open | xargs /usr/bin/mv; rm=/bin/rm; $rm open; env /bin/cp csv src; command /bin/rm csv
 cp f f csv src/; rm f csv; mv src/f open src; rm src/keep.lua
 grep 'one|zzz' f; if [ $? -eq 0 ]; then rm f; fi; g() { grep 'one|zzz' f; return; }; g; s=$?; ((s)) || rm csv; g > /dev/null; case $? in 1) rm dos;; esac
@@ -115,11 +114,11 @@ set -e; g() { grep 'one|zzz' f && echo found; }; g; rm f
 set -o pipefail; grep 'one|zzz' f | head; [ $? -eq 0 ] && rm f; grep 'one|zzz' f | tail && rm csv; grep -l 'one|two' f | head | while read x; do rm "$x"; done
 cd build; rm -rf *; cp .k* y; echo * > ../o
 sed -i s/one/1/ f; grep '1|zzz' f | head; find . -newer csv | head -n 1
-{ echo a; wc -l csv; tail -n 1 csv; cat csv | wc -l; } >> csv; for x in 1 2; do { [ -s o ] || echo head; echo $x; } >> o; done
+for x in 1 2; do { [ -s o ] || echo head; echo $x; } >> o; done
 { [ -s f ] || echo new; echo a; [ -s p ] && echo b; } > f; { echo a; [ -s p ] && echo b; } > p
 g() { echo a; echo b >&2; echo c; }; g > o 2>&1; { g; x=$(g); } 2>&1 | nl > p; g |& nl > q; { g | tr a A; { g; } 2>> s; } &> r
 set -- build/*; n=$#; for x in build/*; do n=$((n + 1)); done; [ "$n $(ls build/* | wc -l)" = '2 1' ]
-{ echo x; grep -rl x src | sort; grep -rc x src | sort; } > src/list; cp f f src && rm f
+{ echo x; grep -rh Get src | sort; } > src/list; cp f f src && rm f
 echo 5 > n; { read -r x; echo $((x + 1)) > n; } < n; x=$(false)$?; echo "$x $(false) $?" > o; for x in $(false) 1; do echo $? >> o; done
 set -u; ((n < 2)) || rm f; rm csv
 s='Über uns'; touch "§{s//[^[:alnum:]]/_}"; echo "$s é" | sed -E 's/[[:upper:]][[:lower:]]+/X/;s/[^[:alpha:]]/-/g' > o
@@ -251,7 +250,7 @@ sort < f > f
 cat < f >> f
 while read -r x; do echo "$x" > f; done < f
 { echo a; mv csv o; } > o
-grep -r x src >> src/main.lua
+tail -n 1 f >> f
 sed -i 's/\d013//' dos
 sed -i -E 's/G.*?e/x/' src/keep.lua
 grep -oE '".*?"' src/keep.lua > f

@@ -83,12 +83,8 @@ export interface Shell extends FileClient {
   readonly lastExitCode: number;
   /** Says how exact an answer has to be, and is told when it isn't. */
   readonly trust: Trust;
-  /** What stands by now in a file that a `>` around the running command replaces; nothing for any other file. */
-  replacedText(path: string): string | undefined;
-  /** The output of the running command goes straight into this file. */
-  isOwnOutput(path: string): boolean;
-  /** Refuses to copy from a file into itself. */
-  refuseOwnOutput(path: string | undefined): void;
+  /** A redirection around the running command writes this file, which nobody can read or change until it is done. */
+  isOpen(path: string): boolean;
   /** A real timer. False when the deadline came first and ended the wait. */
   wait(milliseconds: number): Promise<boolean>;
   /**

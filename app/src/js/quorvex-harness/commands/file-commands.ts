@@ -15,7 +15,6 @@ const runCat: CommandHandler = async (shell, args, input) => {
     await shell.yieldToUI();
     // "-n: No such file or directory" alone would leave the agent guessing.
     if (/^-./.test(path)) shell.trust.giveUp(`cat has no options, and takes ${path} for a file`, false);
-    shell.refuseOwnOutput(path === '-' ? input.path : path);
     text += path === '-' ? readAll(input) : await shell.readFile(path);
   }
   return result(text);

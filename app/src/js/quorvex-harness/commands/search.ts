@@ -100,7 +100,7 @@ async function searchTargets(search: Search, targets: readonly string[], input: 
     const { isDirectory, text } =
       target === '-' ? { isDirectory: false, text: readAll(input) } : await answer;
     if (text !== undefined && target === '-')
-      await searchContent(search, stdinName, text, showPathForRootFile, input.path);
+      await searchContent(search, stdinName, text, showPathForRootFile);
     else if (text !== undefined) await searchContent(search, target, text, showPathForRootFile);
     else if (isDirectory && search.isExact && !options.recursive) search.unentered.push(target);
     else if (isDirectory) await searchFolder(search, await walkFiles(shell, target, options, search.refused));
@@ -125,12 +125,11 @@ function isAnswered({ options, matches }: Search): boolean {
 }
 
 async function searchFolder(search: Search, files: readonly string[]): Promise<void> {
-  const { shell, command, options, passesGlobs } = search;
+  const { shell, options, passesGlobs } = search;
   const passing = await filterPaths(shell, files, passesGlobs);
-  const isSkipped = (path: string) => (command === 'rg' || printsLines(options)) && shell.isOwnOutput(path);
-  const wanted = passing.filter((path) => shell.replacedText(path) === undefined || !isSkipped(path));
-  const read = async (path: string) => shell.replacedText(path) ?? shell.readFile(path);
-  for (const [file, answer] of readAhead(wanted, read)) {
+  // The search's own output is none of its files.
+  const wanted = passing.filter((path) => !shell.isOpen(path));
+  for (const [file, answer] of readAhead(wanted, (path) => shell.readFile(path))) {
     await shell.yieldToUI();
     const text = await answer.catch(passOver(undefined, (message) => noteUnread(search, file, message)));
     if (text === undefined || (options.skipsBinary && text.includes('\0'))) continue;
@@ -230,23 +229,12 @@ function needsOneMatch({ quiet, filesWithMatches, filesWithoutMatch }: SearchOpt
   return quiet || filesWithMatches || filesWithoutMatch;
 }
 
-function printsLines(options: SearchOptions): boolean {
-  return !needsOneMatch(options) && !options.countOnly;
-}
-
 /** Selects and prints the lines of one text. */
-async function searchContent(
-  search: Search,
-  name: string,
-  text: string,
-  showPath: boolean,
-  path = name,
-): Promise<void> {
+async function searchContent(search: Search, name: string, text: string, showPath: boolean): Promise<void> {
   const { shell, matcher, options } = search;
   const isNamed = options.filenameMode === 'automatic' ? showPath : options.filenameMode === 'always';
   const printer = new SearchPrinter(isNamed ? name : undefined, options);
   const needsOne = needsOneMatch(options);
-  if (printsLines(options)) shell.refuseOwnOutput(path);
   const limit = Math.min(options.maxCount, needsOne ? 1 : Number.POSITIVE_INFINITY);
   let output = '';
   let selected = 0;

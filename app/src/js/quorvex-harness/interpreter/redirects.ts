@@ -78,8 +78,7 @@ export async function withRedirects(
   const targets = { stdout: streamOf(stdout), stderr: streamOf(stderr) };
   const run = () => {
     // `sort < f > f` empties the file in Bash.
-    const isUnread = ownInput.position < ownInput.text.length;
-    if (isUnread && ownInput.path !== undefined) shell.refuseReplaced(ownInput.path);
+    if (ownInput.position < ownInput.text.length) shell.refuseOpen(ownInput.path);
     return shell.writingTo(targets, () => execute(ownInput));
   };
   shell.openFiles = [...openFiles, ...files.filter(({ path }) => !isDevNull(path))];

@@ -121,25 +121,13 @@ export class ShellRunner extends FileRequests {
     return this.nested(() => runSequence(this, statements, input));
   }
 
-  replacedText(path: string): string | undefined {
-    return this.isBeingReplaced(path) ? this.textFor(path) : undefined;
+  isOpen(path: string): boolean {
+    return this.openedAs(path).length > 0;
   }
 
-  private isBeingReplaced(path: string): boolean {
-    return this.openedAs(path).some(({ append }) => !append);
-  }
-
-  /** Bash has emptied the file by now. */
-  refuseReplaced(path: string): void {
-    if (this.isBeingReplaced(path)) refuse(`reading ${path} while output replaces it`);
-  }
-
-  isOwnOutput(path: string): boolean {
-    return this.openedAs(path).some((file) => file === this.streams.stdout);
-  }
-
-  refuseOwnOutput(path: string | undefined): void {
-    if (path !== undefined && this.isOwnOutput(path)) refuse(`reading ${path} while output goes into it`);
+  /** Bash has emptied the file by now, or would copy it into itself. */
+  refuseOpen(path: string | undefined): void {
+    if (path !== undefined && this.isOpen(path)) refuse(`reading ${path} while output goes into it`);
   }
 
   dispatchCommand(name: string, args: readonly string[], input: CommandInput): Promise<CommandResult> {
@@ -243,9 +231,10 @@ export class ShellRunner extends FileRequests {
 
   override async stat(path: string): Promise<FileStat> {
     const found = await super.stat(path);
-    if (!this.isOpen(path)) return found;
-    const kept = this.isBeingReplaced(path) ? 0 : found.size;
-    return { ...found, exists: true, size: kept + byteLength(this.textFor(path)) };
+    const opened = this.openedAs(path);
+    if (opened.length === 0) return found;
+    const kept = opened.every(({ append }) => append) ? found.size : 0;
+    return { ...found, exists: true, size: kept + byteLength(opened.map(({ text }) => text).join('')) };
   }
 
   override async listDir(path: string): Promise<DirectoryEntry[]> {
@@ -258,23 +247,6 @@ export class ShellRunner extends FileRequests {
       entries.push({ name, path: inside, isDirectory: false });
     }
     return entries;
-  }
-
-  override async readFile(path: string): Promise<string> {
-    if (!this.isOpen(path) || this.isBeingReplaced(path)) return super.readFile(path);
-    const before = (await super.stat(path)).exists ? await super.readFile(path) : '';
-    return before + this.textFor(path);
-  }
-
-  /** What the statements around the running one have written to an open file. */
-  private textFor(path: string): string {
-    return this.openedAs(path)
-      .map(({ text }) => text)
-      .join('');
-  }
-
-  private isOpen(path: string): boolean {
-    return this.openedAs(path).length > 0;
   }
 
   private async checkChange(path: string): Promise<void> {
@@ -298,7 +270,7 @@ export class ShellRunner extends FileRequests {
     this.checkTimeout();
     const changes = changedPaths(path, operation);
     for (const change of changes) await this.checkChange(change);
-    if (operation.operation === 'read_file') this.refuseReplaced(path);
+    if (operation.operation === 'read_file') this.refuseOpen(path);
     const { requestId, workdir } = this.options;
     const names = changes.map((change) => relativePath(workdir, placeOf(this.workdir, change)));
     const request = { workdir: this.workdir, path, ...operation };
