@@ -590,6 +590,7 @@ test('after a lost connection nothing leaves beside a turn that may still run', 
   type('two', 'queue');
   hub.messageSender.abandonTurn('a', 'disconnected');
   hub.messageSender.releaseOverdueQueues();
+  expect(sent()).toEqual(['one']);
   show(b);
   type('three');
   finish(b);
@@ -598,6 +599,16 @@ test('after a lost connection nothing leaves beside a turn that may still run', 
   type('four');
   finish(b);
   expect(sent()).toEqual(['one', 'three', 'four', 'two']);
+});
+
+test('what is entered while the helper is told what it must know leaves then, also after a turn that was cut off', () => {
+  type('one');
+  hub.messageSender.abandonTurn('a', 'disconnected');
+  Object.assign(hub.wsManager, { isStarting: true, state: 'connecting' });
+  type('two');
+  Object.assign(hub.wsManager, { isStarting: false, state: 'open' });
+  hub.messageSender.releaseOverdueQueues();
+  expect(sent()).toEqual(['one', 'two']);
 });
 
 test('a night changes nothing: the turn can be stopped, and what waits behind it leaves then', () => {

@@ -19,13 +19,17 @@ const textsOf = (queue: readonly QueuedPrompt[]): PromptText[] =>
     .map(({ promptId, content }) => ({ id: promptId, text: content }));
 
 export class PromptQueue {
+  /** Chats whose next prompt would have left, had there been a connection. */
+  private readonly overdueChatIds = new Set<string>();
+
   constructor(
     private readonly hub: Hub,
     private readonly turns: TurnRecords,
   ) {
     hub.store.turns.onEnded(({ chatId, reason, byFrame }) => {
       // What has kept one prompt from leaving would cost each of the others its place in the queue, one after another.
-      if (byFrame || reason === 'unsent') return;
+      // A turn that has lost its connection may still run.
+      if (byFrame || reason === 'unsent' || reason === 'disconnected') return;
       // Code of the page that ends a turn may send its own prompt before the queue does. After a frame, the frame's
       // handler releases the next prompt.
       queueMicrotask(() => this.resume(chatId));
@@ -50,13 +54,16 @@ export class PromptQueue {
   }
 
   releaseOverdue(): void {
-    for (const chatId of [...this.hub.messageQueues.keys()]) {
-      if (!this.hub.messageSender.hasUnconfirmedTurnEnd(chatId)) this.resume(chatId);
-    }
+    const chatIds = [...this.overdueChatIds];
+    this.overdueChatIds.clear();
+    for (const chatId of chatIds) this.resume(chatId);
   }
 
-  private resume(chatId: string): void {
-    if (this.isFree(chatId)) this.releaseNext(chatId);
+  /** Lets the chat's next prompt go, now or with the next connection. */
+  resume(chatId: string): void {
+    if (!this.isFree(chatId)) return;
+    if (this.hub.wsManager.takesPrompts) this.releaseNext(chatId);
+    else this.overdueChatIds.add(chatId);
   }
 
   /** Starts a turn with one waiting prompt: the preferred chat's, else that of the first chat that is free. */

@@ -107,8 +107,11 @@ export class TurnStart {
     if (!prompt && images.length === 0) return false;
     const chat = this.findWritableChat(target.id);
     if (!chat || hub.messageEditor.isWritingScripts(chat.id)) return false;
-    if (hub.wsManager.isStarting)
-      return this.queue.add(chat.id, { ...options, content, images, skipAddMessage });
+    if (hub.wsManager.isStarting) {
+      const isQueued = this.queue.add(chat.id, { ...options, content, images, skipAddMessage });
+      this.queue.resume(chat.id);
+      return isQueued;
+    }
     const { key, choices } = payerOfChat(hub, chat.id);
     if (!key) {
       // A retry: the key may have been removed since the prompt was first sent.

@@ -99,7 +99,7 @@ export interface MessageSenderApi {
    * right after the task that lets go, so whoever held the queue may send first. Letting go twice does no harm.
    */
   holdQueue(chatId: string): () => void;
-  /** For a new connection: queues go on that were let go while there was none, and not beside a turn that may still run. */
+  /** For a new connection: the queues go on whose next prompt would have left while there was none. */
   releaseOverdueQueues(): void;
   /** Resolves once the chat's turn has ended, at once when none runs. Hold the queue, or the next has begun by then. */
   waitForTurnEnd(chatId: string): Promise<void>;
