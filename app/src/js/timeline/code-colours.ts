@@ -39,13 +39,6 @@ export function colourCodeLater(text: ParentNode): void {
   }
 }
 
-/** For blocks that will be in view: with their colours before they are on the page, they are laid out only once. */
-export function colourCodeOf(blocks: readonly Element[]): void {
-  const isSeen = ({ element }: PlainCode) => blocks.some((block) => block.contains(element));
-  for (const code of drawn.filter(isSeen)) colour(code);
-  drawn = drawn.filter((code) => !isSeen(code));
-}
-
 function colourCodeInView(): void {
   // All are measured before the first one changes: each change asks for another layout.
   const inView = drawn.filter(({ element }) => isInView(element));
