@@ -2,7 +2,6 @@
 import { delay } from '../core/delay.ts';
 import type { Hub } from '../core/hub.ts';
 import type { ProviderId } from '../core/records.ts';
-import { scrollChatMessagesToEnd } from '../ui/chat-scroll.ts';
 import { byId } from '../ui/dom.ts';
 import { isTyping } from '../ui/keys.ts';
 import { findTopModal } from '../ui/modals.ts';
@@ -135,8 +134,6 @@ export class SetupRouter {
     stage.leave();
     this.showMainView();
     if (!wasCovered) return;
-    // A chat that was opened behind the setup had no height to scroll in.
-    scrollChatMessagesToEnd();
     byId(isShown('chat-view') ? 'input-message' : 'btn-start-chat').focus();
   }
 

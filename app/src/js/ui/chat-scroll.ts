@@ -16,7 +16,7 @@ let distanceFromEnd = 0;
 let measuredPosition = 0;
 let writeScheduled = false;
 let writeForced = false;
-/** Where the last write has led: a chat that isn't there any more was scrolled by the user. */
+/** Where the last write has led. */
 let endPosition = 0;
 /** False once the user presses something in the chat: what they open there grows below what they look at. */
 let holdsEnd = false;
@@ -99,15 +99,13 @@ function scrollToEnd(scroller: HTMLElement): void {
   holdsEnd = true;
 }
 
-/**
- * Called when the list has another height, before the picture that would show it: a row slides open, or a part that has
- * never been in view takes its real height in place of a guessed one.
- */
+/** Called when the list has another height, whatever has changed it, before the picture that would show it. */
 function holdEnd(): void {
   const scroller = trackedScroller;
-  if (!scroller || !holdsEnd || isLeaving() || isPressed(scroller)) return;
+  if (!scroller || !holdsEnd || isPressed(scroller)) return;
+  noticeScrolling(scroller);
   // Both heights are rounded, so a part of a pixel may always be left.
-  if (scroller.scrollTop === endPosition && measureDistance(scroller) >= 1) scrollToEnd(scroller);
+  if (isPinned() && measureDistance(scroller) >= 1) scrollToEnd(scroller);
 }
 
 export function isChatScrollPinnedToBottom(): boolean {
@@ -118,8 +116,9 @@ export function isChatScrollPinnedToBottom(): boolean {
 }
 
 /**
- * Follows new content with one write per frame: each needs a layout. `force` is for moments when the user must see the
- * end wherever they were, such as their own message.
+ * Follows something new, also after the user has opened something, with one write per frame: each needs a layout. What
+ * only grows is followed by itself. `force` is for moments when the user must see the end wherever they were, such as
+ * their own message.
  */
 export function scrollChatMessagesToEnd({ force = false } = {}): void {
   const scroller = getChatMessagesScroller();

@@ -69,7 +69,7 @@ export interface MessageRendererApi {
   ): boolean;
   getCurrentActionCostMeta(chatId: string): TurnCostMeta;
   collapseFinishedTurn(chatId: string): void;
-  /** Takes the oldest elements off a long list while the user reads at its end. For whoever adds to the list. */
+  /** For whoever adds to the list: follows it, and takes its oldest elements off, while the user reads at the end. */
   enforceLiveMountedItemCap(): void;
   /** The live row of a running turn that has no other. */
   createFallbackProcessingStatusElement(chatId: string): HTMLElement;

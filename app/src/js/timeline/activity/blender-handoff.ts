@@ -21,7 +21,7 @@ import { isOnScreen } from '../../core/on-screen.ts';
 import { readNumber, readText, readTrimmedText } from '../../core/outside-values.ts';
 import type { BlenderPreviewItem, Chat } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
-import { messageList } from '../list/message-list.ts';
+import { appendLive, messageList } from '../list/message-list.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 
 type BlenderPreviewSnapshot = Pick<BlenderPreviewItem, 'path' | 'objects' | 'tool' | 'name'>;
@@ -97,8 +97,7 @@ export class BlenderHandoff {
     const item: BlenderPreviewItem = { type: 'blender_preview', id, timestamp, ...snapshot };
     chat.timeline.push(item);
     saveChangedChat(this.hub, chatId, () => {
-      messageList()?.append(createBlenderPreviewElement(item));
-      scrollChatMessagesToEnd();
+      appendLive(this.hub, createBlenderPreviewElement(item));
     });
   }
 

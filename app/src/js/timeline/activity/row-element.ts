@@ -5,7 +5,6 @@ import {
 } from '../../cards/blender/blender-import-progress.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el, fromMarkup } from '../../ui/dom.ts';
 import { statusCommandHTML } from '../../ui/status-command.ts';
 import { placeStatusElement, refineSearchStepText } from '../folds/search-group.ts';
@@ -110,7 +109,6 @@ export function appendStatusRow(hub: Hub, item: DrawnStatus, command = ''): HTML
   const row = createStatusElement(hub, item, true);
   syncCommandNode(row, command);
   placeStatusRow(list, row, item);
-  scrollChatMessagesToEnd();
   hub.messageRenderer.enforceLiveMountedItemCap();
   return row;
 }

@@ -11,7 +11,6 @@ import {
   enforceDiffRollbackCap,
   pathOfSignature,
 } from '../../models/diff-storage.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { placeEditCard } from '../activity/row-element.ts';
 import { messageList } from '../list/message-list.ts';
@@ -110,7 +109,6 @@ export class DiffPreview implements DiffPreviewApi {
     const list = messageList();
     if (!list) return;
     placeEditCard(list, this.createElement(item, true));
-    scrollChatMessagesToEnd();
     this.hub.messageRenderer.enforceLiveMountedItemCap();
   }
 }

@@ -3,7 +3,6 @@
  * timeline keeps its flat rows.
  */
 
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { pinToEnd } from '../../ui/pin-to-end.ts';
@@ -116,10 +115,7 @@ function revealLater(group: HTMLElement, row: HTMLElement, body: Element): void 
   group.dataset.lastRevealAt = String(revealAt);
   row.classList.add('search-step-animate');
   row.style.animationDelay = `${delay}ms`;
-  setTimeout(() => {
-    body.scrollTop = body.scrollHeight;
-    scrollChatMessagesToEnd();
-  }, delay + REVEAL_SETTLE_MS);
+  setTimeout(() => pinToEnd(body), delay + REVEAL_SETTLE_MS);
 }
 
 /** Takes the spinner's place once the row is over. */

@@ -1,7 +1,7 @@
 /** Prompts and replies. */
 import type { Hub } from '../../core/hub.ts';
 import type { ImageAttachment, ReplyItem, UserItem } from '../../core/records.ts';
-import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { createSpeaker } from '../../ui/speak.ts';
@@ -130,6 +130,5 @@ export function appendLiveReply(hub: Hub, item: ReplyItem): void {
   const bubble = createReplyBubble(hub, item, { footer: true });
   if (isChatScrollPinnedToBottom()) showFromItsEnd(bubble);
   list.append(bubble);
-  scrollChatMessagesToEnd();
   hub.messageRenderer.enforceLiveMountedItemCap();
 }

@@ -1,6 +1,5 @@
 /** The list that the chat on screen is drawn in. */
 import type { Hub } from '../../core/hub.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { findById } from '../../ui/dom.ts';
 
 export const messageList = (): HTMLElement | null => findById('messages');
@@ -15,6 +14,5 @@ export function appendLive(hub: Hub, element: HTMLElement): void {
   const list = messageList();
   if (!list) return;
   list.append(element);
-  scrollChatMessagesToEnd();
   hub.messageRenderer.enforceLiveMountedItemCap();
 }

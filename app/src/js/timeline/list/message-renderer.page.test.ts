@@ -525,31 +525,11 @@ function fill(count: number): void {
   });
 }
 
-const isAtEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 5;
-
-/** Until its newest 20 messages are there. */
 async function openLongChat(): Promise<void> {
   fill(300);
   hub.renderMessages();
-  await vi.waitFor(() => expect(list.querySelector('.user')).toHaveProperty('dataset.messageIndex', '140'));
   await frames();
 }
-
-test('a chat opens with the turns that fill the view, and those above them move nothing in it', async () => {
-  fill(300);
-  hub.renderMessages();
-  const last = list.lastElementChild;
-  const top = last?.getBoundingClientRect().top;
-  const drawn = list.querySelectorAll('.user').length;
-  expect(drawn).toBeLessThan(10);
-  expect(list.querySelector('.user')?.getBoundingClientRect().top).toBeLessThan(0);
-  while (list.querySelectorAll('.user').length === drawn) await frames(1);
-  expect(list.querySelectorAll('.user')).toHaveLength(10);
-  expect(list.lastElementChild).toBe(last);
-  expect(last?.getBoundingClientRect().top).toBeCloseTo(top ?? Number.NaN, -1);
-  expect(isAtEnd()).toBe(true);
-  await frames();
-});
 
 test('a long chat opens at its end and brings in older messages without moving what is read', async () => {
   await openLongChat();

@@ -6,10 +6,9 @@ import {
 } from '../../cards/renders/render-gallery.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { RenderGalleryItem, VfxSheetItem } from '../../core/records.ts';
-import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import type { PictureOptions } from '../../ui/thumbnails.ts';
 import { createVfxSheetElement, findVfxSheetElement, updateVfxSheetElement } from '../vfx/vfx-sheet.ts';
-import { messageList } from './message-list.ts';
+import { appendLive, messageList } from './message-list.ts';
 import { fadeOutChatWelcome } from './welcome.ts';
 
 type PictureCardItem = RenderGalleryItem | VfxSheetItem;
@@ -37,8 +36,7 @@ export function syncPictureCard(hub: Hub, item: PictureCardItem, created: boolea
   if (!card && !created) return;
   if (!card) {
     fadeOutChatWelcome();
-    list.append(createPictureCard(hub, item));
+    appendLive(hub, createPictureCard(hub, item));
   } else if (item.type === 'vfx_sheet') updateVfxSheetElement(card, item, getRenderGalleryOptions(hub));
   else updateRenderGalleryElement(card, item, getRenderGalleryOptions(hub));
-  scrollChatMessagesToEnd();
 }

@@ -81,14 +81,10 @@ export class TimelineWindow {
     if (!scroller || scroller === this.messagesScrollEl) return;
     this.messagesScrollEl?.removeEventListener('scroll', this.handleMessagesScroll);
     this.messagesScrollEl?.removeEventListener('wheel', this.handleMessagesWheel);
-    this.messagesScrollEl?.removeEventListener('load', this.followLoadedPicture, { capture: true });
-    this.messagesScrollEl?.removeEventListener('error', this.followLoadedPicture, { capture: true });
     this.sizeObserver?.disconnect();
     this.messagesScrollEl = scroller;
     scroller.addEventListener('scroll', this.handleMessagesScroll, { passive: true });
     scroller.addEventListener('wheel', this.handleMessagesWheel, { passive: true });
-    scroller.addEventListener('load', this.followLoadedPicture, { capture: true });
-    scroller.addEventListener('error', this.followLoadedPicture, { capture: true });
     this.sizeObserver = new ResizeObserver(() => {
       // A smaller window must not hide the end from who reads it.
       scrollChatMessagesToEnd();
@@ -130,8 +126,12 @@ export class TimelineWindow {
     );
   }
 
-  /** Nodes above a reader in the middle stay: removing them would move what is read. */
+  /**
+   * Follows what was added, and keeps the list short. Nodes above a reader in the middle stay: removing them would move
+   * what is read.
+   */
   enforceLiveMountedItemCap(): void {
+    scrollChatMessagesToEnd();
     const list = messageList();
     const timeline = this.hub.store.getActiveChat()?.timeline;
     if (!list || !timeline) return;
@@ -157,9 +157,6 @@ export class TimelineWindow {
     const start = index >= 0 ? index : Math.max(0, length - TIMELINE_LIVE_MOUNTED_CAP);
     if (chatId && start > this.start) this.timelineStartByChat.set(chatId, start);
   }
-
-  /** A picture gets its height only when it has loaded, or failed and shows a note in its place. */
-  private readonly followLoadedPicture = (): void => scrollChatMessagesToEnd();
 
   private readonly handleMessagesScroll = (): void => {
     const { messagesScrollEl: scroller, start } = this;

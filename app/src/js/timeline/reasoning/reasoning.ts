@@ -6,7 +6,7 @@ import type { ThinkingUpdate } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
-import { isChatScrollPinnedToBottom, scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
+import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
 import { mayReportWork } from '../activity/activity-rows.ts';
 import { removeStatusRow } from '../activity/row-element.ts';
 import { isBareThinking } from '../activity/steps.ts';
@@ -104,7 +104,6 @@ function showBlock(hub: Hub, chat: Chat, item: ThinkingItem): void {
     return;
   }
   syncThinkingElement(block, item, { streaming });
-  scrollChatMessagesToEnd();
 }
 
 export function isStreaming(hub: Hub, chat: Chat, item: ThinkingItem): boolean {
