@@ -46,7 +46,7 @@ test('a prompt that still waits for the first connection is back in its composer
   await run.page.reload();
   await run.page.waitForSelector('#messages .user', { visible: true });
   for (const prompt of ['Add a gem', 'and a coin']) await run.send(prompt);
-  await run.waitForText('Add a gem');
+  await run.waitForText('and a coin', '#queue-indicator');
   await run.setSwitches({ turns });
   await run.reload();
   await waitForDraft('Add a gem\n\nand a coin');
