@@ -30,6 +30,8 @@ async function heard(id: unknown): Promise<unknown[]> {
 }
 
 test('a dashboard prompt runs in a chat of its own, is reported, and notifies a user who is away', async () => {
+  // With the draft of another test before them, they would be at work.
+  await run.newChat();
   await run.page.evaluate(`
     globalThis.notices = [];
     globalThis.Notification = class extends Notification {
