@@ -25,11 +25,11 @@ import {
   continuesItem,
   describeCutOffStep,
   describeStep,
+  finalizeTimelineItem,
   isBareThinking,
   openStatusItems,
   openStepsOfTurn,
   type Step,
-  settleStatusItem,
   stepOf,
 } from './steps.ts';
 import {
@@ -44,7 +44,7 @@ const HEADLINE_DWELL_MS = 240;
 
 interface HeadlineDrawing {
   item: StatusItem;
-  at: number;
+  lastAppliedAt: number;
   timer?: ReturnType<typeof setTimeout>;
 }
 
@@ -54,10 +54,10 @@ export function mayReportWork({ store, messageSender }: Hub, chatId: string): bo
 }
 
 export class ActivityRows {
-  private readonly headlines: ChatMap<HeadlineDrawing>;
+  private readonly thinkingHeadlineUpdates: ChatMap<HeadlineDrawing>;
 
   constructor(private readonly hub: Hub) {
-    this.headlines = new ChatMap(hub, ({ timer }) => clearTimeout(timer));
+    this.thinkingHeadlineUpdates = new ChatMap(hub, ({ timer }) => clearTimeout(timer));
   }
 
   show(chatId: string, label: string, detail: string, command: string): void {
@@ -181,7 +181,7 @@ export class ActivityRows {
     );
     if (item?.type !== 'status') return;
     // A step of a turn that the page has given up did happen, but nothing would end its spinner.
-    if (!this.hub.store.isChatProcessing(chat.id)) settleStatusItem(item, null);
+    if (!this.hub.store.isChatProcessing(chat.id)) finalizeTimelineItem(item, null);
     if (item.thinkingHeadline) this.noteHeadline(chat, item);
     this.draw(chat, () => {
       // The row that has stood for the whole turn so far goes on under this name, with its time.
@@ -198,7 +198,7 @@ export class ActivityRows {
     const isRunning = this.hub.store.isChatProcessing(chat.id);
     const running = new Set(isRunning ? itemsOfRunningTurn(chat.timeline ?? []) : []);
     for (const item of items) {
-      settleStatusItem(item, running.has(item) ? Date.now() : null);
+      finalizeTimelineItem(item, running.has(item) ? Date.now() : null);
       amend?.(item);
     }
     saveChangedChat(this.hub, chat.id, () => {
@@ -211,16 +211,16 @@ export class ActivityRows {
   }
 
   private noteHeadline({ id }: Chat, item: StatusItem): HeadlineDrawing {
-    clearTimeout(this.headlines.get(id)?.timer);
-    const drawing = { item, at: Date.now() };
-    this.headlines.set(id, drawing);
+    clearTimeout(this.thinkingHeadlineUpdates.get(id)?.timer);
+    const drawing = { item, lastAppliedAt: Date.now() };
+    this.thinkingHeadlineUpdates.set(id, drawing);
     return drawing;
   }
 
   /** The item holds the newest words at once; only its row takes its time. */
   private drawHeadline(chat: Chat, item: StatusItem, isAtOnce: boolean): void {
-    const last = this.headlines.get(chat.id);
-    const wait = last?.item === item && !isAtOnce ? last.at + HEADLINE_DWELL_MS - Date.now() : 0;
+    const last = this.thinkingHeadlineUpdates.get(chat.id);
+    const wait = last?.item === item && !isAtOnce ? last.lastAppliedAt + HEADLINE_DWELL_MS - Date.now() : 0;
     if (last && wait > 0) {
       last.timer ??= setTimeout(() => this.drawHeadline(chat, item, true), wait);
       return;

@@ -13,7 +13,7 @@ const NEAR_END_PX = 80;
 
 export class ProcessingFallback {
   /** One timer serves all chats: only the one on screen has rows. */
-  private timer: number | null = null;
+  private processingFallbackTimer: number | null = null;
   private readonly streamActivityAt: ChatMap<number>;
 
   constructor(private readonly hub: Hub) {
@@ -25,12 +25,12 @@ export class ProcessingFallback {
   }
 
   scheduleProcessingFallback(delay = AFTER_ROW_MS): void {
-    if (this.timer !== null) clearTimeout(this.timer);
-    this.timer = null;
+    if (this.processingFallbackTimer !== null) clearTimeout(this.processingFallbackTimer);
+    this.processingFallbackTimer = null;
     const chatId = this.hub.store.get('activeChatId');
     if (!chatId) return;
-    this.timer = window.setTimeout(() => {
-      this.timer = null;
+    this.processingFallbackTimer = window.setTimeout(() => {
+      this.processingFallbackTimer = null;
       this.ensureProcessingFallback(chatId);
     }, delay);
   }

@@ -15,7 +15,7 @@ import type { Timeline } from '../turns/turns.ts';
 import { isQuickLookupStatusText } from './activity-kinds.ts';
 import { reopenCommand, syncCommandNode } from './command-chips.ts';
 import { bareLabelNodes, renderScriptsStatus, updateStatusText, updateStatusWithFlip } from './row-text.ts';
-import { describeSettled, stepOf } from './steps.ts';
+import { settledStatusText, stepOf } from './steps.ts';
 import { splitSavedText } from './wording.ts';
 
 /** A row that stands in for a silent turn, or for a step that names nothing, is in no timeline. */
@@ -64,7 +64,7 @@ function showRunning(row: HTMLElement, item: DrawnStatus, chat: Chat | null): vo
 }
 
 function showSettled(element: HTMLElement, item: DrawnStatus, chat: Chat | null): void {
-  const text = item.finalized ? item.text : describeSettled({ id: '', ...item }, null);
+  const text = item.finalized ? item.text : settledStatusText({ id: '', ...item }, null);
   const { label, detail } = item.thinkingHeadline ? { label: '', detail: '' } : splitSavedText(text);
   if (!detail || !renderScriptsStatus(element, label, detail, chat)) {
     element.replaceChildren(...bareLabelNodes(text));

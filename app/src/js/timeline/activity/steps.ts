@@ -62,13 +62,13 @@ export function openStepsOfTurn(timeline: Timeline): StatusItem[] {
 }
 
 /** Puts an open item into its finished form; `endedAt` is null when nobody knows. */
-export function settleStatusItem(item: StatusItem, endedAt: number | null = Date.now()): void {
-  item.text = describeSettled(item, endedAt);
+export function finalizeTimelineItem(item: StatusItem, endedAt: number | null = Date.now()): void {
+  item.text = settledStatusText(item, endedAt);
   item.finalized = true;
   delete item.step;
 }
 
-export function describeSettled(item: StatusItem, endedAt: number | null): string {
+export function settledStatusText(item: StatusItem, endedAt: number | null): string {
   if (item.thinkingHeadline) return item.thinkingHeadline;
   const { label, detail } = item.text ? stepOf(item) : { label: 'Working', detail: '' };
   const text = joinStatusText(label, collapseMultilineDetail(detail));

@@ -3,7 +3,7 @@ import type { StatusItem } from '../../core/records.ts';
 import { matchStepGroupKind } from '../folds/step-kinds.ts';
 import { isQuickLookupStatusText, isVagueActivityStatusText } from './activity-kinds.ts';
 import { capCommandText, capOutputText, statusCommandsMatch } from './command-text.ts';
-import { settleStatusItem } from './steps.ts';
+import { finalizeTimelineItem } from './steps.ts';
 import {
   collapseMultilineDetail,
   mapPathToGamePath,
@@ -74,7 +74,7 @@ test.each([
   ['', 'Worked for 850ms'],
 ])('a saved row "%s" is finished as "%s"', (text, settled) => {
   const item: StatusItem = { type: 'status', id: 's', timestamp: 1000, text, finalized: false };
-  settleStatusItem(item, 1850);
+  finalizeTimelineItem(item, 1850);
   expect(item).toMatchObject({ text: settled, finalized: true });
 });
 

@@ -53,7 +53,7 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
     const isWaiting = hub.playtestPanel.isRunningIn(chat.id);
     if (isWaiting || statusManager.showThinkingHeadline(chat.id, item.id, headline, { final: isFinal })) {
       item.statusHeadline = headline;
-      removeThinkingBlock(hub, item.id, chat.id);
+      removeThinkingBlockElement(hub, item.id, chat.id);
       return;
     }
   }
@@ -111,7 +111,7 @@ export function isStreaming(hub: Hub, chat: Chat, item: ThinkingItem): boolean {
   return itemsOfRunningTurn(chat.timeline ?? []).includes(item);
 }
 
-function removeThinkingBlock(hub: Hub, itemId: string, chatId: string): void {
+function removeThinkingBlockElement(hub: Hub, itemId: string, chatId: string): void {
   const list = messageList();
   const block = list && itemId && isOnScreen(hub, chatId) && findTagged(list, 'data-thinking-id', itemId);
   if (!block) return;

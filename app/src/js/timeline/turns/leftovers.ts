@@ -2,7 +2,7 @@
 import type { Hub } from '../../core/hub.ts';
 import { readText } from '../../core/outside-values.ts';
 import type { Chat, TimelineItem } from '../../core/records.ts';
-import { describeCutOffStep, openStatusItems, settleStatusItem } from '../activity/steps.ts';
+import { describeCutOffStep, finalizeTimelineItem, openStatusItems } from '../activity/steps.ts';
 import { RUNTIME_SETUP_LABEL } from '../list/constants.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { settleCutOffCompactions } from '../reasoning/compaction.ts';
@@ -30,7 +30,7 @@ export function isEndedRuntimeSetup(item: TimelineItem): boolean {
 export function endCutOffTurn(timeline: TimelineItem[]): void {
   for (const step of openStatusItems(itemsOfRunningTurn(timeline))) {
     const interrupted = describeCutOffStep(step);
-    settleStatusItem(step, null);
+    finalizeTimelineItem(step, null);
     step.text = interrupted ?? step.text;
   }
   settleOpenItems(timeline);
@@ -46,7 +46,7 @@ function settleOpenItems(timeline: Timeline): boolean {
     .filter((item) => item.type === 'thinking')
     .filter((item) => item.startedAt && !item.endedAt);
   const cutOff = settleCutOffCompactions(timeline);
-  for (const step of steps) settleStatusItem(step, null);
+  for (const step of steps) finalizeTimelineItem(step, null);
   for (const thought of thoughts) {
     for (const part of thought.parts ?? []) part.completed = true;
     // Without a start the thought is never given an end.
