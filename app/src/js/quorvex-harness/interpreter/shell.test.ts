@@ -178,6 +178,16 @@ describe('limits', () => {
     expect(await answer).toMatchObject({ stdout, exitCode: 124, timedOut: true });
   });
 
+  test.each([
+    ['a here-document', (text: string) => `cat > f <<'EOF'\n${text}EOF`],
+    ['double quotes', (text: string) => `printf %s "${text}" > f`],
+  ])('a long file can be written from %s', async (_name, line) => {
+    const text = 'local x = 1\n'.repeat(10_000);
+    const { run, files } = createTestShell();
+    expect(await run(line(text))).toMatchObject({ stderr: '', exitCode: 0 });
+    expect(files.snapshot()).toEqual({ f: text });
+  });
+
   test('thousands of commands in one chain run', async () => {
     const { stdout } = await createTestShell().run(`true${' && true'.repeat(2_500)} && echo end`);
     expect(stdout).toBe('end\n');

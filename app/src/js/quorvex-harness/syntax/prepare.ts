@@ -21,12 +21,13 @@ const TOKENS = [
 const EXPANDED = /(?<!\\)\$(?:\{[^}]*\}?|\w+|[@*#?]|$)|[*?]+|\{[^{}]*,[^{}]*\}/g;
 
 /**
- * The parser holds the page until it is done, for 100 ms at most. A word outside quotes and here-documents costs it as
- * much as 75 characters.
+ * The parser holds the page until it is done, for 100 ms at most. An expansion, or a word outside quotes and
+ * here-documents, costs it as much as 75 characters.
  */
 const MAX_COST = 250_000;
 const COST_OF_WORD = 75;
-const WORD_ENDS = /[\s;|&<>()=]+|[$`\\]/g;
+const WORD_ENDS = /[\s;|&<>()=]+|\\/g;
+const EXPANSIONS = /[$`]/g;
 
 function quotePath(source: string): string {
   // Who writes `C:/Users/Jane\ Doe` separates folders by slashes alone.
@@ -51,17 +52,18 @@ export function prepareCommand(text: string): string {
   let copied = 0;
   let cost = text.length;
   let counted = 0;
-  const countTo = (end: number) => {
-    cost += ((text.slice(counted, end).match(WORD_ENDS)?.length ?? 0) + 1) * COST_OF_WORD;
+  const count = (source: string, costly: RegExp) => {
+    cost += (source.match(costly)?.length ?? 0) * COST_OF_WORD;
     if (cost > MAX_COST) throw new ShellError('command line too long', 2);
-    counted = tokens.lastIndex;
   };
+  count(text, EXPANSIONS);
   /** Parentheses that are open. A substitution in double quotes has quotes of its own, and ends in the outer ones. */
   const open: ('(' | '"$(')[] = [];
   let bodies: HereDocument[] = [];
   for (let token = tokens.exec(text); token; token = tokens.exec(text)) {
     const { mark, path, tabs = '', delimiter, lineEnd } = token.groups ?? {};
-    countTo(token.index);
+    count(text.slice(counted, token.index), WORD_ENDS);
+    cost += COST_OF_WORD;
     if (mark === '(') open.push('(');
     else if (mark === '"' || (mark === ')' && open.pop() === '"$(')) {
       tokens.lastIndex = endOfQuotedText(text, tokens.lastIndex);
@@ -73,11 +75,11 @@ export function prepareCommand(text: string): string {
       bodies.push({ delimiter: delimiter.replace(/['"\\]/g, ''), stripTabs: tabs === '-' });
     } else if (lineEnd && bodies.length > 0) {
       tokens.lastIndex = bodies.reduce((start, body) => endOfBody(text, start, body), tokens.lastIndex);
-      counted = tokens.lastIndex;
       bodies = [];
     }
+    counted = tokens.lastIndex;
   }
-  countTo(text.length);
+  count(text.slice(counted), WORD_ENDS);
   return prepared + text.slice(copied);
 }
 
