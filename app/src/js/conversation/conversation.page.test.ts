@@ -275,12 +275,16 @@ test('a stop waits for the connection, which gives its chats in the order of the
 
 test('without a connection the prompt stays with its error, and the next one is tried again', () => {
   Reflect.set(hub.wsManager, 'state', 'backoff');
+  hub.updateModelSelection({ useQuorvexCredits: true });
+  // No runtime is installed for it.
+  expect(hub.messageSender.sendContentToChat('zero', b)).toBe(false);
+  hub.updateModelSelection({ useQuorvexCredits: false });
   hub.messageSender.rewindNextTurn('a');
   type('one');
   expect(texts(a)).toEqual(['one', 'Not connected to server']);
   expect(hub.isChatProcessing('a')).toBe(false);
   expect(hub.messageSender.sendContentToChat('two', b)).toBe(false);
-  expect(texts(b)).toEqual(['two', 'Not connected to server']);
+  expect(texts(b)).toEqual(['zero', 'Not connected to server', 'two', 'Not connected to server']);
 
   Reflect.set(hub.wsManager, 'state', 'open');
   expect(hub.messageSender.sendContentToChat('three', b)).toBe(true);

@@ -139,7 +139,7 @@ export class TurnStart {
     };
     const request = { chat, kind, item, prompt, images, options, choice } as const;
     this.markRunning(chat, options.submittedAt);
-    if (!choices.useQuorvexCredits) return this.write(request);
+    if (!choices.useQuorvexCredits || !hub.wsManager.takesPrompts) return this.write(request);
     hub.quorvexHarness.warmParser();
     void this.writeWhenReady(request, key);
     return true;
