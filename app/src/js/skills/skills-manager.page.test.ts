@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { skillsFieldsFor } from '../conversation/sending/turn-frame.ts';
 import { accountIdForApiKey } from '../core/account-key.ts';
+import { createTestChat } from '../testing/test-hub.ts';
 import { canonicalSkillsJson } from './delivery/skill-payloads.ts';
 import { loadMirror, skillsStorageKey } from './library/mirror.ts';
 import { slugsOf, testSkill } from './testing/sample-skills.ts';
@@ -433,9 +435,12 @@ describe('delivery', () => {
     const { hub, manager, helper } = await connectedLibrary();
     for (const project of ['default', 'same']) manager.setDisabledForProject(project, 'a', true);
     const projects = ['default', 'same', 'other'];
+    const chats = projects.map((id) => createTestChat({ id: `of ${id}` }));
+    for (const [index, project] of hub.projects.entries()) Object.assign(project, { chats: [chats[index]] });
+    Object.assign(hub, { skillsManager: manager });
     for (const open of projects) {
       hub.activeProjectId = open;
-      const sent = projects.map((id) => slugsOf(manager.promptFieldsForProject(id)?.skills).join());
+      const sent = chats.map((chat) => slugsOf(skillsFieldsFor(hub, chat)?.skills).join());
       expect(sent, open).toEqual(['roblox-ui,z', 'roblox-ui,z', 'a,roblox-ui,z']);
     }
     helper.features = [];

@@ -45,7 +45,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     ensureAccount: () => this.ensureAccount(),
     canSync: () => this.accountKey !== '' && navigator.onLine,
     request: (body) => this.requestSite(body),
-    joinSite: (site) => this.joinSite(site),
+    adoptRemote: (site) => this.adoptRemote(site),
     noteTaken: (sent) => this.keep({ atSite: outlineOf(sent) }),
     onStateChange: () => this.tellListeners(),
   });
@@ -273,7 +273,7 @@ export class SkillsManager implements SkillsManagerApi, SkillsLibrary {
     this.afterChange();
   }
 
-  private joinSite(site: SkillsDocument): boolean {
+  private adoptRemote(site: SkillsDocument): boolean {
     this.takeLeftSkills();
     const atSite = outlineOf(site);
     if (!isSameOutline(atSite, this.mirror.atSite)) {

@@ -27,7 +27,7 @@ export interface SyncedLibrary {
   /** Reads the account's copy, or with a body writes it. */
   request(body?: string): Promise<Response>;
   /** Takes in the site's copy. True when the site then lacks something. */
-  joinSite(site: SkillsDocument): boolean;
+  adoptRemote(site: SkillsDocument): boolean;
   noteTaken(sent: SkillsDocument): void;
   onStateChange(): void;
 }
@@ -87,7 +87,7 @@ export class SiteSync {
       const site = await this.look();
       if (isStale()) return false;
       hasLooked = true;
-      if (this.library.joinSite(site)) await this.write(isStale);
+      if (this.library.adoptRemote(site)) await this.write(isStale);
       else this.setState('synced');
     } catch (error) {
       if (!isStale()) this.setState('error', errorMessage(error));
@@ -123,7 +123,7 @@ export class SiteSync {
     if (answer?.applied !== false) this.library.noteTaken(doc);
     // With no newer copy to join, the next write would end the same, and so on for ever.
     else if (held.updated_at <= doc.updated_at) throw new Error(NOT_TAKEN);
-    if (this.library.joinSite(held)) this.scheduleWrite();
+    if (this.library.adoptRemote(held)) this.scheduleWrite();
     else this.setState('synced');
   }
 
