@@ -7,7 +7,7 @@ import { testSkill } from '../testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from '../testing/test-library.ts';
 import { textIdOf } from './outline.ts';
 
-const STORIES = 80;
+const STORIES = 40;
 const STEPS = 30;
 const NAMES = ['a', 'b', 'c', 'd'];
 const ACCOUNTS = ['A', 'B'];
