@@ -14,7 +14,7 @@ const REASONS = Object.freeze({
   clash: 'already has another skill of that name',
   full: 'has no room for it',
   late: 'was changed on another device first',
-  key: 'was never given it, since another key was in use',
+  key: 'does not have it: another key was in use then',
 });
 
 /** A skill of this device that the account's library couldn't take. It waits here until the user decides. */
