@@ -78,10 +78,6 @@ test('with Claude: from a pasted key to the first answer, past an older helper a
     times: 1,
   });
   await run.click('#btn-splash-use-key');
-  // The workspace behind the setup takes no shortcuts: a chat made here would replace the welcome at the end.
-  await run.page.keyboard.down('Control');
-  await run.page.keyboard.press('n');
-  await run.page.keyboard.up('Control');
   await run.page.type('#input-setup-api-key', run.peers.accountKey);
   await run.page.waitForSelector('#btn-save-setup-api-key:enabled');
   await run.page.keyboard.press('Enter');

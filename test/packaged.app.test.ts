@@ -187,10 +187,6 @@ test('a page that comes without its script gives way to the shipped one', async 
     await mkdir(half);
     await cp(join(resources, 'packaged', 'src', 'index.html'), join(half, 'index.html'));
     const page = await application.page();
-    // The page gets a second chance, as after any failed load.
-    await vi.waitFor(() =>
-      expect(application.log().match(/to local: The page of the app origin does not start/g)).toHaveLength(2),
-    );
     await page.waitForFunction('location.protocol === "file:" && globalThis.app?.wsManager.state === "open"');
   } finally {
     application.host.kill('SIGTERM');

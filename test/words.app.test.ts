@@ -58,7 +58,7 @@ test('after a crash only what was not sent comes back', async () => {
   run = await startRun({ switches: { turns: [FOR_EVER, gem] } });
   await run.ask('run for ever');
   await run.waitForText('I am at it.');
-  for (const prompt of ['a gem', 'a gem']) await run.send(prompt, 'Alt+Enter');
+  for (const prompt of ['a gem', 'a coin']) await run.send(prompt, 'Alt+Enter');
   await run.click('#btn-send');
   await run.waitForText('Gems too.');
   await run.page.evaluate('app.projectManager.syncManager.flushLocalSave()');
@@ -67,7 +67,7 @@ test('after a crash only what was not sent comes back', async () => {
   await run.start();
   // The crash may have come before the browser had noted which chat was open.
   await run.click('.chat-item');
-  await waitForDraft('a gem');
+  await waitForDraft('a coin');
 });
 
 test('half-written system prompts outlive a crash, until they are cancelled', async () => {
@@ -107,7 +107,7 @@ test('half-written system prompts outlive a crash, until they are cancelled', as
   }
 });
 
-test('a prompt behind a turn that a lost connection ended leaves with the next connection', async () => {
+test('a prompt behind a turn that a lost connection ended waits for the next turn of its chat', async () => {
   const cutOff = {
     prompt: 'for ever',
     steps: [say('I am at it.'), { until: 'steer' as const }, { close: 1011 }],
@@ -118,11 +118,13 @@ test('a prompt behind a turn that a lost connection ended leaves with the next c
   await run.send('a gem', 'Alt+Enter');
   await run.send('now');
   await run.waitForText('The connection was lost');
+  await run.waitForText('a gem', '#queue-indicator');
+  await run.send('go on');
   await run.waitForText('Gems too.');
   expect(await run.page.$('#queue-indicator')).toBeNull();
 });
 
-test('while the helper is away, its dialog takes neither words nor keys, and what was sent leaves once it is back', async () => {
+test('while the helper is away, its dialog takes neither words nor keys, and a prompt says that it could not leave', async () => {
   const turns = [FOR_EVER, { prompt: 'gem', steps: [say('Gems too.')] }];
   run = await startRun({ switches: { turns } });
   const { page } = run;
@@ -133,6 +135,7 @@ test('while the helper is away, its dialog takes neither words nor keys, and wha
   process.kill(Number(helper?.pid), 'SIGKILL');
   await page.waitForFunction('app.wsManager.state !== "open"');
   await run.send('a gem');
+  await run.waitForText('Not connected to server');
   await page.type('#input-message', 'Delete the old backup ');
   expect(await page.$('#connection-error-modal:not(.hidden)')).toBeNull();
   await page.waitForSelector('#connection-error-modal:not(.hidden)', { visible: true });
@@ -142,7 +145,6 @@ test('while the helper is away, its dialog takes neither words nor keys, and wha
 
   await run.setSwitches({ turns });
   await run.waitForText('The connection was lost');
-  await run.waitForText('Gems too.');
   await waitForDraft('Delete the old backup but keep the map');
 });
 
