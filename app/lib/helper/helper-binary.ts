@@ -8,10 +8,10 @@ import { chmod, copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/p
 import { dirname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { atMost } from '../../src/js/core/at-most.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
+import { withTimeout } from '../../src/js/core/with-timeout.ts';
 import { validateMacBinaryArchitecture } from '../system/executable-check.ts';
-import { moveFile } from '../system/move-file.ts';
+import { replaceFileWindowsSafe } from '../system/move-file.ts';
 import { REDIRECT_STATUSES, type RequestRule, request, requestFile } from '../system/request.ts';
 import { killAllManagedHelperProcesses, killManagedMCPSidecars } from './helper-processes.ts';
 
@@ -156,7 +156,7 @@ async function replaceFileFromBundled(source: string, destination: string, stage
   try {
     await copyFile(source, staged);
     await chmod(staged, 0o755);
-    await moveFile(staged, destination);
+    await replaceFileWindowsSafe(staged, destination);
   } catch (error) {
     await rm(staged, { force: true });
     throw error;
@@ -198,7 +198,7 @@ export async function updateHelperBinary(): Promise<string | undefined> {
     await seedCachedBinaryFromBundled();
     const update = fetchCurrentRelease(url, cached).catch(report);
     const limitMs = known().updateLimitMs ?? START_LIMIT_MS;
-    const finish = (await canRun(cached)) ? await atMost(update, limitMs) : await update;
+    const finish = (await canRun(cached)) ? await withTimeout(update, limitMs) : await update;
     await finish?.();
   } catch (error) {
     report(error);
@@ -262,13 +262,13 @@ async function installDownload(cached: string): Promise<void> {
   const etag = await readBeside(download, '.etag');
   await rm(`${cached}.etag`, { force: true });
   try {
-    await moveFile(download, cached);
+    await replaceFileWindowsSafe(download, cached);
   } catch (error) {
     if (!isLockedBinaryError(error)) throw error;
     console.log('Helper binary appears locked, killing managed quorvex-infra processes and retrying update');
     await killAllManagedHelperProcesses(cached);
     await delay(LOCKED_RETRY_DELAY_MS);
-    await moveFile(download, cached);
+    await replaceFileWindowsSafe(download, cached);
   }
   if (etag) await writeFile(`${cached}.etag`, etag);
   for (const kind of ['.etag', '.md5']) await rm(download + kind, { force: true });
@@ -331,7 +331,7 @@ async function downloadFile(url: string, destination: string, staged: string, et
     if (flaw) throw new Error(flaw);
     await chmod(staged, 0o755);
     await writeFile(`${destination}.md5`, digest);
-    await moveFile(staged, destination);
+    await replaceFileWindowsSafe(staged, destination);
   } catch (error) {
     await rm(staged, { force: true });
     throw error;

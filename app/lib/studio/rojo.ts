@@ -33,8 +33,8 @@ const INSTALL_HINT = `Install Rojo with: cargo install rojo\nOr download from: $
 
 /** From the request to start until the process has ended or a stop was asked for. */
 interface RojoServer {
-  readonly projectDir: string;
-  process?: ChildProcess;
+  readonly rojoProjectDir: string;
+  rojoProcess?: ChildProcess;
   /** The user or the exit ended it, which is no failure whatever it says. */
   stopped: boolean;
   /** All of its error output, or why it could not run. */
@@ -73,8 +73,8 @@ function sendToRenderer<Event extends 'rojo-log' | 'rojo-stopped'>(
 }
 
 export function getRojoStatus(): RojoStatus {
-  if (!rojoServer?.process) return { running: false, projectDir: null };
-  return { running: true, projectDir: rojoServer.projectDir };
+  if (!rojoServer?.rojoProcess) return { running: false, projectDir: null };
+  return { running: true, projectDir: rojoServer.rojoProjectDir };
 }
 
 export async function startRojo(projectDir: unknown): Promise<RojoStartResult> {
@@ -82,7 +82,7 @@ export async function startRojo(projectDir: unknown): Promise<RojoStartResult> {
   if (typeof projectDir !== 'string' || !projectDir)
     return { success: false, error: 'No project directory specified' };
 
-  const server: RojoServer = { projectDir, stopped: false, errorText: '' };
+  const server: RojoServer = { rojoProjectDir: projectDir, stopped: false, errorText: '' };
   rojoServer = server;
   try {
     const program = await prepareStart(projectDir);
@@ -94,7 +94,7 @@ export async function startRojo(projectDir: unknown): Promise<RojoStartResult> {
     console.error('Failed to start Rojo:', error);
     return { success: false, error: errorMessage(error) };
   } finally {
-    if (!server.process) forget(server);
+    if (!server.rojoProcess) forget(server);
   }
 }
 
@@ -140,20 +140,20 @@ function launchOptions(projectDir: string): { cwd: string; env: NodeJS.ProcessEn
 /** Resolves once the server has started or was stopped, or to the reason why it has not started. */
 function launch(server: RojoServer, program: string): Promise<StartFailure | undefined> {
   if (server.stopped) return Promise.resolve(undefined);
-  console.log('Starting Rojo server in:', server.projectDir);
+  console.log('Starting Rojo server in:', server.rojoProjectDir);
   const child = spawn(program, ['serve'], {
-    ...launchOptions(server.projectDir),
+    ...launchOptions(server.rojoProjectDir),
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
   });
-  server.process = child;
+  server.rojoProcess = child;
   if (child.pid !== undefined && notePath) void noteProcess(notePath, child.pid);
 
   return new Promise((resolve) => {
     const watch = setTimeout(() => resolve(undefined), START_WATCH_MS);
     const end = () => {
       clearTimeout(watch);
-      server.process = undefined;
+      server.rojoProcess = undefined;
       forget(server);
       resolve(explainFailure(server.errorText));
     };
@@ -219,7 +219,7 @@ export function killRojoServer(): void {
 /** A server that is still being prepared will not start after this. */
 function takeForStop(): ChildProcess | undefined {
   if (!rojoServer) return undefined;
-  const { process: child } = rojoServer;
+  const { rojoProcess: child } = rojoServer;
   rojoServer.stopped = true;
   rojoServer = undefined;
   stoppedProcess = child ?? stoppedProcess;

@@ -3,7 +3,7 @@ import * as files from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { newFolder } from '../testing/new-folder.ts';
-import { moveFile, replaceProgram, settleProgram } from './move-file.ts';
+import { replaceFileWindowsSafe, replaceProgram, settleProgram } from './move-file.ts';
 
 vi.mock('node:timers/promises', () => ({ setTimeout: () => Promise.resolve() }));
 vi.mock('node:fs/promises', async (load) => {
@@ -42,7 +42,7 @@ function refuseMoves(isLocked: (from: string, to: string) => boolean): void {
 test('a file that a virus scanner holds for a moment is moved after it', async () => {
   let refusals = 3;
   refuseMoves(() => refusals-- > 0);
-  await moveFile(download, program);
+  await replaceFileWindowsSafe(download, program);
   expect(readFileSync(program, 'utf8')).toBe('new');
 });
 

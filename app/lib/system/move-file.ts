@@ -4,7 +4,7 @@ import { rename, rm } from 'node:fs/promises';
 import { errorMessage } from '../../src/js/core/errors.ts';
 import { isHeldFile, whenFree } from './when-free.ts';
 
-export function moveFile(from: string, to: string): Promise<void> {
+export function replaceFileWindowsSafe(from: string, to: string): Promise<void> {
   return whenFree(() => rename(from, to));
 }
 
@@ -15,13 +15,13 @@ function formerOf(program: string): string {
 /** Windows doesn't replace a program that runs, but lets it go on under another name. */
 export async function replaceProgram(download: string, program: string): Promise<void> {
   try {
-    return await moveFile(download, program);
+    return await replaceFileWindowsSafe(download, program);
   } catch (error) {
     if (!isHeldFile(error) || !existsSync(program)) throw error;
   }
   await rename(program, formerOf(program));
   try {
-    await moveFile(download, program);
+    await replaceFileWindowsSafe(download, program);
   } catch (error) {
     await rename(formerOf(program), program);
     throw error;
@@ -33,7 +33,7 @@ export async function settleProgram(program: string): Promise<void> {
   const former = formerOf(program);
   try {
     if (existsSync(program)) await rm(former, { force: true });
-    else if (existsSync(former)) await moveFile(former, program);
+    else if (existsSync(former)) await replaceFileWindowsSafe(former, program);
   } catch (error) {
     console.warn('Failed to settle a former program:', errorMessage(error)); // The former program may still run.
   }

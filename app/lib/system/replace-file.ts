@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { chmod, mkdir, readlink, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { isMissingPath } from '../../src/js/core/errors.ts';
-import { moveFile } from './move-file.ts';
+import { replaceFileWindowsSafe } from './move-file.ts';
 
 /** The mode of a file that holds a secret. */
 export const OWNER_ONLY = 0o600;
@@ -46,7 +46,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
     await writeFile(temporary, content, { flag: 'wx', flush: true, mode: wantedMode });
     // The process's own mask may have taken bits from it.
     if (wantedMode !== undefined) await chmod(temporary, wantedMode & 0o7777);
-    await moveFile(temporary, target);
+    await replaceFileWindowsSafe(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

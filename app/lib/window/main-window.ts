@@ -8,9 +8,9 @@ import type {
   HostWindow,
   HostWindowOptions,
 } from '../../platform/host-platform.ts';
-import { atMost } from '../../src/js/core/at-most.ts';
 import type { BridgeEvents, PlatformId } from '../../src/js/core/bridge.ts';
 import { errorMessage } from '../../src/js/core/errors.ts';
+import { withTimeout } from '../../src/js/core/with-timeout.ts';
 import type { Launch } from '../config.ts';
 import { getSetting } from '../settings-store.ts';
 import * as rojo from '../studio/rojo.ts';
@@ -209,7 +209,7 @@ async function applyBackdrop(window: HostWindow): Promise<void> {
 /** The page must be the newest one; should clearing fail or hang, it still loads, as its address is new each time. */
 async function clearCaches({ session }: HostWebContents): Promise<void> {
   const clearing = [session.clearCache(), session.clearStorageData({ storages: ['cachestorage'] })];
-  const outcomes = await atMost(Promise.allSettled(clearing), CLEARING_LIMIT_MS);
+  const outcomes = await withTimeout(Promise.allSettled(clearing), CLEARING_LIMIT_MS);
   for (const outcome of outcomes ?? []) {
     if (outcome.status === 'rejected') {
       console.error('[WINDOW] Failed to clear a page cache:', errorMessage(outcome.reason));

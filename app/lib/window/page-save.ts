@@ -1,6 +1,6 @@
 /** Before the window closes or the helper is stopped, the page saves what it still holds. Nobody is asked. */
 import type { HostEndEvent, HostWindow } from '../../platform/host-platform.ts';
-import { atMost } from '../../src/js/core/at-most.ts';
+import { withTimeout } from '../../src/js/core/with-timeout.ts';
 import { pendingFileWork } from './page-files.ts';
 import { hasPage, tellPage } from './tell-page.ts';
 
@@ -26,7 +26,7 @@ async function letPageSave(window: HostWindow): Promise<void> {
     window.on('closed', resolve);
   });
   askPageToSave(window);
-  await atMost(answer, SAVE_LIMIT_MS);
+  await withTimeout(answer, SAVE_LIMIT_MS);
   saves.set(window, 'over');
 }
 
@@ -48,7 +48,7 @@ export function holdUntilSaved(
 /** A page that went without having saved has left its changes with the host's files. */
 export async function whenHandedOverFilesAreWritten(): Promise<void> {
   const work = pendingFileWork();
-  if (work) await atMost(work, SAVE_LIMIT_MS);
+  if (work) await withTimeout(work, SAVE_LIMIT_MS);
 }
 
 /** Holds the end back as `holdUntilSaved` does, until those files are written. */

@@ -2,7 +2,7 @@
 import { EventEmitter, once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { atMost } from '../../src/js/core/at-most.ts';
+import { withTimeout } from '../../src/js/core/with-timeout.ts';
 import type { HostSession, HostWebContents, HostWindowOptions } from '../host-platform.ts';
 import type { Browser, OpenedWindow } from './browser.ts';
 import type { Session } from './devtools.ts';
@@ -206,7 +206,7 @@ export class Contents extends EventEmitter implements HostWebContents {
       await delay(BLANK_PAGE_DELAY_MS);
       const blank = session.send('Page.navigate', { url: 'about:blank' });
       const again = this.#survives(blank.then(() => this.#setUp(browser, opened)));
-      survived = (await atMost(again, BLANK_PAGE_LIMIT_MS)) ?? false;
+      survived = (await withTimeout(again, BLANK_PAGE_LIMIT_MS)) ?? false;
     }
     this.#watchHeartbeat(session);
     return opened;

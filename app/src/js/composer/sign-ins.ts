@@ -1,9 +1,10 @@
 /** Which agent CLIs are signed in, and so whose models the own subscription offers. */
-import { atMost } from '../core/at-most.ts';
+
 import type { ModelAuthMap } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import type { ProviderId } from '../core/records.ts';
+import { withTimeout } from '../core/with-timeout.ts';
 
 /** The helper only adds the plan's name; the list doesn't wait long for that. */
 const ACCOUNT_STATUS_TIMEOUT_MS = 3000;
@@ -50,7 +51,7 @@ export async function readSignIns(hub: Hub): Promise<SignIns> {
   const claude = await attempt('Claude auth status', () => shellBridge()?.getClaudeCliStatus?.());
   const codex = await attempt('Codex auth status', () => shellBridge()?.getCodexCliStatus?.());
   const account = await attempt('Codex account status', () =>
-    atMost(hub.setupFlow.getHelperSetup('/setup/codex-account/status'), ACCOUNT_STATUS_TIMEOUT_MS),
+    withTimeout(hub.setupFlow.getHelperSetup('/setup/codex-account/status'), ACCOUNT_STATUS_TIMEOUT_MS),
   );
   const isLinked = account !== FAILED && account?.success === true && account.found === true;
   return { claude: judge(claude), codex: judge(codex), planSources: isLinked ? [codex, account] : [codex] };

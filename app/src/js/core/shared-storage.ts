@@ -2,10 +2,11 @@
  * The page of the app origin and the shipped one, which stands in for it without a network, have a local storage each. The
  * host keeps a copy for both: a start takes over what the other page has changed, and every change is handed over.
  */
-import { atMost } from './at-most.ts';
+
 import type { PageStorage } from './bridge.ts';
 import { shellBridge } from './platform.ts';
 import { followStorage, getRaw, KEYS, set } from './storage.ts';
+import { withTimeout } from './with-timeout.ts';
 
 /** When this page's own storage last changed, in the host's copy as well as here. */
 const CHANGED_AT_KEY = 'quorvex_storage_changed_at';
@@ -24,7 +25,7 @@ let lastHandOver: Promise<unknown> = Promise.resolve();
 export async function whenStorageIsKept(): Promise<void> {
   // The changes of this moment are handed over first.
   await Promise.resolve();
-  await atMost(lastHandOver, KEPT_PATIENCE_MS);
+  await withTimeout(lastHandOver, KEPT_PATIENCE_MS);
 }
 
 /** A list of servers from an older build may hold credentials in the clear, until it is saved again. */

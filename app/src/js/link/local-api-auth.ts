@@ -2,9 +2,10 @@
  * Shows the local helper that a request comes from the page. The helper leaves a token in the user-data folder; it goes
  * with every request and socket to this machine, and to no other address. Helpers without it are served just the same.
  */
-import { atMost } from '../core/at-most.ts';
+
 import { asRecord, parseJson } from '../core/outside-values.ts';
 import { type OfferedBridge, pathBelow, shellBridge } from '../core/platform.ts';
+import { withTimeout } from '../core/with-timeout.ts';
 
 export const LOCAL_API_TOKEN_HEADER = 'X-Quorvex-Local-Token';
 export const LOCAL_API_TOKEN_FILE = 'local-api-token-v1';
@@ -149,5 +150,5 @@ async function readHealth(health: URL): Promise<{ content: unknown } | null> {
 }
 
 function waitFor<T>(work: Promise<T>, timeoutMs = DEFAULT_WAIT_MS): Promise<T | undefined> {
-  return Number.isFinite(timeoutMs) && timeoutMs > 0 ? atMost(work, timeoutMs) : work;
+  return Number.isFinite(timeoutMs) && timeoutMs > 0 ? withTimeout(work, timeoutMs) : work;
 }

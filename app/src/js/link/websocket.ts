@@ -1,11 +1,11 @@
 /** The page's one socket to the helper: keeps it open, and tells each new connection what it must know. */
 
-import { atMost } from '../core/at-most.ts';
 import type { ConnectionState, WebSocketManagerApi } from '../core/contracts/link.ts';
 import { errorMessage } from '../core/errors.ts';
 import type { Hub } from '../core/hub.ts';
 import { asRecord } from '../core/outside-values.ts';
 import { shellBridge } from '../core/platform.ts';
+import { withTimeout } from '../core/with-timeout.ts';
 import type { InboundFrame, OutboundFrame } from '../protocol/frames.ts';
 import { findById } from '../ui/dom.ts';
 import { hideDialog, showDialog } from '../ui/modals.ts';
@@ -211,7 +211,7 @@ export class WebSocketManager implements WebSocketManagerApi {
   /** Prompts that had no connection leave once the helper knows what their turns need. */
   private async takePrompts(briefing: Promise<void>[], stoppedChats: string[]): Promise<void> {
     const socket = this.ws;
-    await atMost(Promise.allSettled(briefing), BRIEFING_LIMIT_MS);
+    await withTimeout(Promise.allSettled(briefing), BRIEFING_LIMIT_MS);
     // The next connection has a briefing of its own.
     if (this.ws !== socket || this.state !== 'open') return;
     this.briefed = socket;

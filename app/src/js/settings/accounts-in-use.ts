@@ -1,7 +1,7 @@
 import { accountOnScreen } from '../core/accounts.ts';
-import { atMost } from '../core/at-most.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
+import { withTimeout } from '../core/with-timeout.ts';
 import { validateApiKeyAtStartup } from '../setup/sign-in/api-validation.ts';
 import type { AccountBalanceCounter } from './account-balance.ts';
 import { AccountSync, type LoadOptions } from './account-sync.ts';
@@ -62,7 +62,7 @@ export class AccountsInUse {
   }
 
   async learnChoices(key: string): Promise<void> {
-    await atMost(this.of(key).load({ refreshManagedCredits: false }), CHOICES_WAIT_MS);
+    await withTimeout(this.of(key).load({ refreshManagedCredits: false }), CHOICES_WAIT_MS);
   }
 
   private of(key: string): AccountSync {

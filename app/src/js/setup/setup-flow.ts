@@ -31,7 +31,7 @@ import { RestartStep } from './studio/restart-step.ts';
 /** From an empty profile to the chat: account, agent CLI, Studio. Each step is a module of its own. */
 export class SetupFlow implements SetupSteps {
   readonly stage = new SetupStage();
-  private selectedProvider = normalizeModelProvider(getRaw(KEYS.setupProvider) || 'codex');
+  private selectedSetupProvider = normalizeModelProvider(getRaw(KEYS.setupProvider) || 'codex');
   private readonly post = this.postHelperSetup.bind(this);
   private readonly codexUpdater = new CodexUpdater(this.post);
   private readonly router: SetupRouter;
@@ -94,12 +94,12 @@ export class SetupFlow implements SetupSteps {
   // ---- the agent CLIs
 
   getSelectedProvider(): ProviderId {
-    return this.selectedProvider;
+    return this.selectedSetupProvider;
   }
   setSelectedProvider(provider: string): ProviderId {
-    this.selectedProvider = normalizeModelProvider(provider);
-    set(KEYS.setupProvider, this.selectedProvider);
-    return this.selectedProvider;
+    this.selectedSetupProvider = normalizeModelProvider(provider);
+    set(KEYS.setupProvider, this.selectedSetupProvider);
+    return this.selectedSetupProvider;
   }
   async getProviderStatus(provider: ProviderId, askAnew = false) {
     const bridge = shellBridge();
@@ -107,10 +107,10 @@ export class SetupFlow implements SetupSteps {
       provider === 'codex' ? bridge?.getCodexCliStatus?.() : bridge?.getClaudeCliStatus?.(askAnew);
     return (await status) ?? null;
   }
-  get isInstallingCli(): boolean {
-    return this.install.isInstalling;
+  get providerInstallInProgress(): boolean {
+    return this.install.providerInstallInProgress;
   }
-  showInstallScreen(provider = this.selectedProvider): void {
+  showInstallScreen(provider = this.selectedSetupProvider): void {
     this.install.show(provider);
   }
   installProviderCli(): Promise<void> {
@@ -129,7 +129,7 @@ export class SetupFlow implements SetupSteps {
     return this.backgroundInstall.start(source);
   }
   getCodexCliBackgroundInstallPromise(): Promise<SetupResult> | null {
-    return this.backgroundInstall.running;
+    return this.backgroundInstall.backgroundCodexInstallPromise;
   }
   reinstallClaudeCliViaHelper(options?: ClaudeReinstallOptions): Promise<SetupResult> {
     return reinstallClaudeCliViaHelper(this.post, options);
@@ -140,7 +140,7 @@ export class SetupFlow implements SetupSteps {
 
   // ---- the login at a provider
 
-  showAuthOptions(provider = this.selectedProvider): void {
+  showAuthOptions(provider = this.selectedSetupProvider): void {
     this.auth.show(provider);
   }
   showProviderAuthFailure(provider: ProviderId, status: LoginStatus): void {

@@ -99,7 +99,7 @@ export class SetupRouter {
     while (isManaged === null && steps.stage.showsProviderStep) {
       await delay(ACCOUNT_RETRY_MS);
       // What an install leads to is decided when it has ended.
-      if (steps.isInstallingCli || steps.getSelectedProvider() !== 'codex') continue;
+      if (steps.providerInstallInProgress || steps.getSelectedProvider() !== 'codex') continue;
       isManaged = await refreshAuthoritativeManagedCreditsState(hub);
     }
     this.isAskingAccount = false;

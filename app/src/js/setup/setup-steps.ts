@@ -7,7 +7,7 @@ import type { SetupStage } from './setup-stage.ts';
 export interface SetupSteps extends SetupFlowApi {
   readonly stage: SetupStage;
   /** A CLI is being installed on the install screen, or behind another one. */
-  readonly isInstallingCli: boolean;
+  readonly providerInstallInProgress: boolean;
   getSelectedProvider(): ProviderId;
   routeAfterProviderReady(): Promise<void>;
   showLoginSplash(): void;

@@ -1,4 +1,3 @@
-import { atMost } from '../../core/at-most.ts';
 import type {
   ChatCommitDescriptor,
   ChatCommitMetadata,
@@ -11,6 +10,7 @@ import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { isUnwritableChat } from '../../core/storage-state.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 import { createHelperStorageAdapter } from '../../link/helper-storage-adapter.ts';
 import { bringKeyIntoForce, showWorkingFolder } from '../projects/active-project.ts';
 import { buildChatCommitMetadata, buildChatSyncDescriptor } from './chat-commits.ts';
@@ -32,7 +32,7 @@ const EXIT_PATIENCE_MS = 1500;
 
 function endsInTime(work: Promise<void>): Promise<boolean | undefined> {
   const ended = work.then(() => true);
-  return atMost(ended, EXIT_PATIENCE_MS);
+  return withTimeout(ended, EXIT_PATIENCE_MS);
 }
 
 /** Keeps the page's projects and chats in the durable store. */
@@ -111,7 +111,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
     console.log('[SYNC] loadProjectsWithSync: Loading from filesystem...');
     if (this.durable) {
       await this.takeUpUnlisted(this.durable);
-      await atMost(this.openTree(this.durable), this.startWaitMs);
+      await withTimeout(this.openTree(this.durable), this.startWaitMs);
       if (this.durable.treeIsKnown) return;
       if (this.hub._projects.length === 0) this.hub._projects = [createDefaultProject()];
       adoptProjectKeys(this.hub._projects, this.hub.secrets);
@@ -368,7 +368,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
 
   /** Start-up waits for them, so a helper that doesn't answer counts as unavailable soon. */
   async loadHelperSettings(): Promise<HelperSettings | null> {
-    return (this.durable && (await atMost(this.durable.loadSettings(), this.startWaitMs))) ?? null;
+    return (this.durable && (await withTimeout(this.durable.loadSettings(), this.startWaitMs))) ?? null;
   }
 
   async saveHelperSettings(settings: HelperSettings): Promise<boolean | null> {

@@ -4,9 +4,9 @@
  * the names of the scripts that are not as they should be.
  */
 import { accountKeyOfChat } from '../../core/account-key.ts';
-import { atMost } from '../../core/at-most.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { Chat, DiffRollbackEntry, EditBackup, ScriptRevert, ScriptText } from '../../core/records.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 import { scriptKey } from '../../models/diff-storage.ts';
 import { isOnlyAuthor } from '../../timeline/diffs/script-authors.ts';
 import { findForgottenScripts } from './edit-backup.ts';
@@ -67,7 +67,7 @@ async function writeScript(
 /** A crash in the middle of the writes must find the backup in the chat's file. */
 function saveBackup(hub: Hub, { id }: Chat): Promise<void> {
   hub.projectManager.markChatDirty(id);
-  return atMost(hub.projectManager.syncManager.flushLocalSave(), SAVE_PATIENCE_MS);
+  return withTimeout(hub.projectManager.syncManager.flushLocalSave(), SAVE_PATIENCE_MS);
 }
 
 export async function restoreWorkspaceDiffsToOriginal(

@@ -1,8 +1,9 @@
 /** Managed turns run on a Codex runtime of the application's own. The first turn that lacks it installs it. */
-import { atMost } from '../../core/at-most.ts';
+
 import type { Hub } from '../../core/hub.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 import {
   clearManagedRuntimeSetupStatus,
   showManagedRuntimeSetupStatus,
@@ -14,7 +15,7 @@ const STATUS_WAIT_MS = 2000;
 
 async function isInstalled(bridge: OfferedBridge): Promise<boolean> {
   try {
-    const status = await atMost(Promise.resolve(bridge.getCodexCliStatus?.() ?? null), STATUS_WAIT_MS);
+    const status = await withTimeout(Promise.resolve(bridge.getCodexCliStatus?.() ?? null), STATUS_WAIT_MS);
     return status === undefined || status?.installed === true;
   } catch (error) {
     console.warn('[RUNTIME] The state of the runtime is unknown:', error);

@@ -1,11 +1,12 @@
 /** The login at the chosen provider: in the browser for Codex, in a terminal for Claude. */
-import { atMost } from '../../core/at-most.ts';
+
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { delay } from '../../core/delay.ts';
 import { errorMessageOr } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { ProviderId } from '../../core/records.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { askHost, lacksRoute, orUnreachable } from '../helper-setup.ts';
 import { bringIntoView, onClick, type Say } from '../setup-controls.ts';
@@ -42,8 +43,8 @@ interface Attempt {
 
 export class AuthScreen {
   private latestAttempt = new AbortController();
-  private accountRequests = 0;
-  private isReinstalling = false;
+  private codexLinkedAccountRequestId = 0;
+  private claudeReinstallInFlight = false;
 
   constructor(
     private readonly hub: Hub,
@@ -82,7 +83,7 @@ export class AuthScreen {
   }
 
   async reinstallClaudeCliFromAuthScreen(): Promise<void> {
-    if (this.isReinstalling) return;
+    if (this.claudeReinstallInFlight) return;
     this.showReinstalling(true);
     await this.attempt(async ({ say }) => {
       say('Downloading the latest official Claude Code build and verifying it...');
@@ -143,7 +144,7 @@ export class AuthScreen {
   }
 
   /** One question at a time, for as long as the attempt lasts. */
-  private async pollForLogin(attempt: Attempt): Promise<void> {
+  private async startAuthPolling(attempt: Attempt): Promise<void> {
     const { provider, say, isOver } = attempt;
     for (await delay(AUTH_POLL_INTERVAL_MS); !isOver(); await delay(AUTH_POLL_INTERVAL_MS)) {
       // A status that fails says nothing about the login; the next one may.
@@ -152,7 +153,7 @@ export class AuthScreen {
       if (status?.authenticated) return this.recheck(attempt);
       if (provider !== 'codex') continue;
       // A helper that hangs doesn't keep the host from being asked.
-      const login = await atMost(this.steps.getCodexBrowserLoginStatus(), AUTH_POLL_INTERVAL_MS);
+      const login = await withTimeout(this.steps.getCodexBrowserLoginStatus(), AUTH_POLL_INTERVAL_MS);
       if (!login || login.success || login.running === true) continue;
       const reason = login.error ?? 'Codex login exited before authentication finished.';
       return say(`OpenAI sign-in did not complete: ${reason}`, 'error');
@@ -162,11 +163,11 @@ export class AuthScreen {
   // ---- Codex
 
   private async refreshCodexLinkedAccountRow(): Promise<void> {
-    const request = ++this.accountRequests;
+    const request = ++this.codexLinkedAccountRequestId;
     if (this.steps.getSelectedProvider() !== 'codex') return;
     // A helper that is out of reach or older leaves the row hidden.
     const account = await this.steps.getHelperSetup('/setup/codex-account/status').catch(() => null);
-    if (request !== this.accountRequests || !account?.success || account.found !== true) return;
+    if (request !== this.codexLinkedAccountRequestId || !account?.success || account.found !== true) return;
     renderLinkedAccountText('codex-linked-account-text', account.account_email, account.account_plan);
     setShown('codex-linked-account', true);
     // The row has pushed down what may be read by now.
@@ -195,7 +196,7 @@ export class AuthScreen {
         ? 'OpenAI sign-in is already open. Complete login in your browser...'
         : 'OpenAI sign-in opened. Complete login in your browser...',
     );
-    void this.pollForLogin(attempt);
+    void this.startAuthPolling(attempt);
   }
 
   // ---- Claude
@@ -224,7 +225,7 @@ export class AuthScreen {
     }
     if (success) {
       say(`${getProviderLabel(provider)} terminal opened. Waiting for login...`);
-      return void this.pollForLogin(attempt);
+      return void this.startAuthPolling(attempt);
     }
     if (isRetry || !/not installed/i.test(error)) return say(`Failed to open terminal: ${error}`, 'error');
     if (await this.reinstallClaudeCliInline(say)) await this.openLoginTerminal(attempt, true);
@@ -258,9 +259,9 @@ export class AuthScreen {
     });
   }
 
-  private showReinstalling(isReinstalling: boolean): void {
-    this.isReinstalling = isReinstalling;
-    byId('btn-reinstall-claude').textContent = isReinstalling
+  private showReinstalling(claudeReinstallInFlight: boolean): void {
+    this.claudeReinstallInFlight = claudeReinstallInFlight;
+    byId('btn-reinstall-claude').textContent = claudeReinstallInFlight
       ? 'Reinstalling Claude Code...'
       : 'Claude Code broken or crashing? Reinstall it';
   }

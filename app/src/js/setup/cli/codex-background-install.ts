@@ -9,7 +9,7 @@ import { readStatusAroundInstall } from './provider-login.ts';
 
 export class CodexBackgroundInstall {
   /** Never rejects. */
-  running: Promise<SetupResult> | null = null;
+  backgroundCodexInstallPromise: Promise<SetupResult> | null = null;
 
   constructor(
     private readonly hub: Hub,
@@ -24,18 +24,18 @@ export class CodexBackgroundInstall {
       console.warn('[setup] Codex background install is unavailable in this build.');
       return null;
     }
-    this.running ??= this.install(source)
+    this.backgroundCodexInstallPromise ??= this.install(source)
       .catch((error: unknown) => ({
         success: false,
         error: errorMessageOr(error, 'Background Codex CLI install failed'),
       }))
       .then((result) => {
-        this.running = null;
+        this.backgroundCodexInstallPromise = null;
         if (!result.success) console.warn('[setup] The Codex CLI was not installed:', result.error);
         this.onSettled(result);
         return result;
       });
-    return this.running;
+    return this.backgroundCodexInstallPromise;
   }
 
   private async install(source: string): Promise<SetupResult> {

@@ -23,25 +23,28 @@ export function installCodexByHost(helperError: string): Promise<SetupResult> {
 }
 
 export class CodexUpdater {
-  private running: Promise<SetupResult> | null = null;
+  private codexUpdateInFlightPromise: Promise<SetupResult> | null = null;
   /** May outlive the update that began it: the host can't be told to stop. */
-  private hostInstall: Promise<SetupResult> | null = null;
+  private codexLegacyUpdateInFlightPromise: Promise<SetupResult> | null = null;
 
   constructor(private readonly post: Post) {}
 
   /** Never rejects. Whoever asks while an update runs gets its result. */
   update(options: UpdateOptions): Promise<SetupResult> {
-    if (this.running) return this.running;
-    if (this.hostInstall) {
+    if (this.codexUpdateInFlightPromise) return this.codexUpdateInFlightPromise;
+    if (this.codexLegacyUpdateInFlightPromise) {
       return Promise.resolve({ success: false, inProgress: true, error: STILL_RUNNING });
     }
-    this.running = this.run(options).finally(() => {
-      this.running = null;
+    this.codexUpdateInFlightPromise = this.runCodexCliUpdateViaHelperOrShell(options).finally(() => {
+      this.codexUpdateInFlightPromise = null;
     });
-    return this.running;
+    return this.codexUpdateInFlightPromise;
   }
 
-  private async run({ timeoutMs = CODEX_UPDATE_TIMEOUT_MS, onStatus }: UpdateOptions): Promise<SetupResult> {
+  private async runCodexCliUpdateViaHelperOrShell({
+    timeoutMs = CODEX_UPDATE_TIMEOUT_MS,
+    onStatus,
+  }: UpdateOptions): Promise<SetupResult> {
     const startedAt = Date.now();
     const request = new AbortController();
     let phaseText = DOWNLOADING;
@@ -70,7 +73,7 @@ export class CodexUpdater {
     let deadline: ReturnType<typeof setTimeout> | undefined;
     const tooLate = new Promise<SetupResult>((resolve) => {
       deadline = setTimeout(() => {
-        const error = this.hostInstall
+        const error = this.codexLegacyUpdateInFlightPromise
           ? 'The compatibility updater did not finish in time and may still be running. Restart Quorvex Studio before retrying.'
           : 'Codex CLI update timed out. The updater stopped waiting; please try again.';
         resolve({ success: false, timedOut: true, error });
@@ -93,9 +96,9 @@ export class CodexUpdater {
   }
 
   private async updateByHost(helperError = 'Codex CLI update failed'): Promise<SetupResult> {
-    this.hostInstall = installCodexByHost(helperError).finally(() => {
-      this.hostInstall = null;
+    this.codexLegacyUpdateInFlightPromise = installCodexByHost(helperError).finally(() => {
+      this.codexLegacyUpdateInFlightPromise = null;
     });
-    return this.hostInstall;
+    return this.codexLegacyUpdateInFlightPromise;
   }
 }

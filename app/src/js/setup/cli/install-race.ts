@@ -18,20 +18,20 @@ async function resultOf(event: InstallProgress): Promise<SetupResult> {
 
 export class InstallRace {
   /** A terminal event may come before anyone waits for it. */
-  private readonly lastEvents = new Map<ProviderId, InstallProgress>();
-  private readonly waiters = new Map<ProviderId, (event: InstallProgress) => void>();
+  private readonly lastInstallProgressByProvider = new Map<ProviderId, InstallProgress>();
+  private readonly installTerminalWaiters = new Map<ProviderId, (event: InstallProgress) => void>();
 
   /** Before a new install: the end of an earlier one isn't its own. */
   forget(provider: ProviderId): void {
-    this.lastEvents.delete(provider);
+    this.lastInstallProgressByProvider.delete(provider);
   }
 
   /** True when the event has ended an install that somebody waits for. */
   record(provider: ProviderId, event: InstallProgress): boolean {
-    this.lastEvents.set(provider, event);
-    const waiter = this.waiters.get(provider);
+    this.lastInstallProgressByProvider.set(provider, event);
+    const waiter = this.installTerminalWaiters.get(provider);
     if (!waiter || !isTerminal(event)) return false;
-    this.waiters.delete(provider);
+    this.installTerminalWaiters.delete(provider);
     waiter(event);
     return true;
   }
@@ -40,18 +40,18 @@ export class InstallRace {
     install: Promise<SetupResult>,
     provider: ProviderId,
   ): Promise<SetupResult> {
-    const last = this.lastEvents.get(provider);
+    const last = this.lastInstallProgressByProvider.get(provider);
     if (last && isTerminal(last)) return Promise.race([install, resultOf(last)]);
     let waiter: ((event: InstallProgress) => void) | undefined;
     const terminalEvent = new Promise<InstallProgress>((resolve) => {
       waiter = resolve;
-      this.waiters.set(provider, resolve);
+      this.installTerminalWaiters.set(provider, resolve);
     });
     try {
       return await Promise.race([install, terminalEvent.then(resultOf)]);
     } finally {
       // A later race may have taken the place.
-      if (this.waiters.get(provider) === waiter) this.waiters.delete(provider);
+      if (this.installTerminalWaiters.get(provider) === waiter) this.installTerminalWaiters.delete(provider);
     }
   }
 }

@@ -1,5 +1,5 @@
 /** The choice of a provider, and the one button that installs its CLI or goes on to its login. */
-import { atMost } from '../../core/at-most.ts';
+
 import type { InstallProgress } from '../../core/bridge.ts';
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { delay } from '../../core/delay.ts';
@@ -7,6 +7,7 @@ import { errorMessageOr } from '../../core/errors.ts';
 import type { Hub } from '../../core/hub.ts';
 import { shellBridge } from '../../core/platform.ts';
 import type { ProviderId } from '../../core/records.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { askHost } from '../helper-setup.ts';
 import { shouldBypassProviderAuthForManagedCredits } from '../managed-route.ts';
@@ -18,10 +19,10 @@ import {
   classifyInstallError,
   describeInstallProgress,
   type InstallError,
-  showButton,
+  setInstallButtonMode,
   showOutcome,
   showProgress,
-  showStep,
+  syncInstallScreenUI,
 } from './install-view.ts';
 import {
   getVerifiedProviderAuthStatus,
@@ -51,7 +52,7 @@ function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
 
 export class InstallScreen {
   private running: RunningInstall | null = null;
-  private error: InstallError | null = null;
+  private providerInstallError: InstallError | null = null;
   /** The helper's downloads have no deadline, since a slow line is no failure. The user may stop waiting. */
   private download = new AbortController();
 
@@ -71,7 +72,7 @@ export class InstallScreen {
     onClick('btn-checksum-retry', () => this.installProviderCli());
   }
 
-  get isInstalling(): boolean {
+  get providerInstallInProgress(): boolean {
     return this.running !== null;
   }
 
@@ -79,9 +80,9 @@ export class InstallScreen {
   show(wanted: ProviderId): void {
     const provider = this.steps.setSelectedProvider(this.running?.provider ?? wanted);
     this.steps.stage.show('setup-install-screen');
-    showStep(provider);
-    if (this.running) showButton(provider, 'installing');
-    else this.showIdle(provider);
+    syncInstallScreenUI(provider);
+    if (this.running) setInstallButtonMode(provider, 'installing');
+    else this.updateInstallStepAction(provider);
   }
 
   async installProviderCli(): Promise<void> {
@@ -99,7 +100,9 @@ export class InstallScreen {
     });
     // The button lost the keyboard while it was disabled.
     if (this.shows(provider) && document.activeElement?.matches('body, #btn-cancel-install')) {
-      byId(this.error?.type === 'checksum' ? 'btn-checksum-retry' : 'btn-install-claude').focus();
+      byId(
+        this.providerInstallError?.type === 'checksum' ? 'btn-checksum-retry' : 'btn-install-claude',
+      ).focus();
     }
   }
 
@@ -107,21 +110,23 @@ export class InstallScreen {
   release(provider: ProviderId, result: SetupResult): void {
     if (this.running?.ledBy !== 'host' || this.running.provider !== provider) return;
     this.running = null;
-    this.error = result.success ? null : classifyInstallError(provider, result.error ?? 'Download failed');
-    this.showIdle(provider);
+    this.providerInstallError = result.success
+      ? null
+      : classifyInstallError(provider, result.error ?? 'Download failed');
+    this.updateInstallStepAction(provider);
   }
 
   private shows(provider: ProviderId): boolean {
     return this.steps.stage.shows('setup-install-screen') && this.steps.getSelectedProvider() === provider;
   }
 
-  private showIdle(provider: ProviderId): void {
+  private updateInstallStepAction(provider: ProviderId): void {
     if (!this.shows(provider)) return;
-    showButton(provider, 'install');
-    showOutcome(this.error?.provider === provider ? this.error : null);
+    setInstallButtonMode(provider, 'install');
+    showOutcome(this.providerInstallError?.provider === provider ? this.providerInstallError : null);
     readProviderStatus(this.steps, provider).then(
       (status) => {
-        if (this.shows(provider) && !this.running) showStep(provider, status);
+        if (this.shows(provider) && !this.running) syncInstallScreenUI(provider, status);
       },
       // The button still offers the install, which shows what fails.
       (error: unknown) => console.warn('[setup] The host could not tell the state of the CLI:', error),
@@ -135,15 +140,15 @@ export class InstallScreen {
     silentFailure = 'Unknown error',
   ): Promise<void> {
     this.running = { provider, ledBy: 'page' };
-    this.error = null;
-    showButton(provider, 'installing');
+    this.providerInstallError = null;
+    setInstallButtonMode(provider, 'installing');
     try {
       await work();
     } catch (error) {
-      this.error = classifyInstallError(provider, errorMessageOr(error, silentFailure));
+      this.providerInstallError = classifyInstallError(provider, errorMessageOr(error, silentFailure));
     }
     this.running = null;
-    this.showIdle(provider);
+    this.updateInstallStepAction(provider);
     void this.hub.refreshModelOptions();
   }
 
@@ -186,7 +191,7 @@ export class InstallScreen {
   private async prepareClaudeCodeInstall(signal: AbortSignal): Promise<void> {
     const deadline = Date.now() + PREPARATION_LIMIT_MS;
     while (Date.now() < deadline) {
-      const answer = await atMost(
+      const answer = await withTimeout(
         this.steps.postHelperSetup('/setup/prepare-claude-code', undefined, { signal }),
         deadline - Date.now(),
       );
@@ -234,8 +239,8 @@ export class InstallScreen {
     // An install that the host began by itself, or that has outlived a reload, takes the screen over.
     if (isOnScreen) {
       this.running = { provider, ledBy: 'host' };
-      this.error = null;
-      showButton(provider, 'installing');
+      this.providerInstallError = null;
+      setInstallButtonMode(provider, 'installing');
     }
     if (event.status === 'error')
       this.release(provider, { success: false, error: event.message || undefined });
@@ -255,7 +260,7 @@ export class InstallScreen {
   /** The user keeps the host's download although its checksum differs from the announced one. */
   private async acceptChecksumMismatch(): Promise<void> {
     const provider = this.steps.getSelectedProvider();
-    this.error = null;
+    this.providerInstallError = null;
     showOutcome(null);
     const result = await askHost(() => shellBridge()?.acceptChecksumMismatch?.(), 'Unknown error');
     if (!this.shows(provider) || this.running) return;

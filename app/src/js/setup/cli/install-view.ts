@@ -51,7 +51,7 @@ function describeStep(provider: ProviderId, status?: LoginStatus): string {
     : 'Codex selected. CLI is installed — continue to sign in.';
 }
 
-export function showButton(provider: ProviderId, mode: 'install' | 'installing' | 'next'): void {
+export function setInstallButtonMode(provider: ProviderId, mode: 'install' | 'installing' | 'next'): void {
   const program = provider === 'codex' ? 'Codex CLI' : 'Claude Code';
   const label = { install: `Install ${program}`, installing: `Installing ${program}`, next: 'Next' }[mode];
   const isLoading = mode === 'installing';
@@ -63,7 +63,7 @@ export function showButton(provider: ProviderId, mode: 'install' | 'installing' 
 }
 
 /** The provider, and what its button will do as far as the state of its CLI is known. */
-export function showStep(provider: ProviderId, status?: LoginStatus): void {
+export function syncInstallScreenUI(provider: ProviderId, status?: LoginStatus): void {
   const isCodex = provider === 'codex';
   for (const maker of ['codex', 'claude'] as const) {
     const option = byId(`btn-install-provider-${maker}`);
@@ -73,7 +73,7 @@ export function showStep(provider: ProviderId, status?: LoginStatus): void {
     option.querySelector('.setup-emblem:empty')?.append(fromMarkup(getProviderMarkSvg(maker)));
   }
   setText(byId('setup-install-subtitle'), describeStep(provider, status));
-  showButton(provider, status?.installed ? 'next' : 'install');
+  setInstallButtonMode(provider, status?.installed ? 'next' : 'install');
   setShown('install-linked-account', isCodex && Boolean(status?.installed && status.authenticated));
   renderLinkedAccountText('install-linked-account-text', status?.accountEmail, status?.accountPlan);
 }

@@ -1,11 +1,11 @@
 /** Whether a provider's CLI is there and signed in: as the host sees it, and for Claude as the helper has tried it. */
 import { accountOnScreen } from '../../core/accounts.ts';
-import { atMost } from '../../core/at-most.ts';
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
 import type { ElementId } from '../../core/element-ids.ts';
 import type { Hub } from '../../core/hub.ts';
 import { readTrimmedText } from '../../core/outside-values.ts';
 import type { ProviderId } from '../../core/records.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 import { byId, el } from '../../ui/dom.ts';
 import { lacksRoute, orUnreachable } from '../helper-setup.ts';
 import type { Say } from '../setup-controls.ts';
@@ -53,7 +53,7 @@ export function readStatusAroundInstall(
   flow: StatusSource,
   provider: ProviderId,
 ): Promise<LoginStatus | undefined> {
-  return atMost(readProviderStatus(flow, provider), POST_INSTALL_STATUS_TIMEOUT_MS);
+  return withTimeout(readProviderStatus(flow, provider), POST_INSTALL_STATUS_TIMEOUT_MS);
 }
 
 /** Claude on the user's own subscription. */
@@ -72,7 +72,7 @@ export async function probeClaudeAuthForActionsMode(
     claude_api_proxy_enabled: hub.isClaudeAPIProxyEnabled(),
   };
   const request = hub.setupFlow.postHelperSetup('/setup/claude-auth/check', question, { signal });
-  const probe = await atMost(orUnreachable(request, 'Claude login check failed.'), timeoutMs);
+  const probe = await withTimeout(orUnreachable(request, 'Claude login check failed.'), timeoutMs);
   return probe ?? { success: false, timed_out: true };
 }
 

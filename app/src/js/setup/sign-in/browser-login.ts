@@ -1,8 +1,9 @@
 /** Signing in at the site: the browser opens its page with a secret state, and the key is fetched for that state. */
-import { atMost } from '../../core/at-most.ts';
+
 import { errorMessageOr } from '../../core/errors.ts';
 import { asRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 import { localApiFetch } from '../../link/local-api-auth.ts';
 
 const QUORVEX_LOGIN_OPEN_TIMEOUT_MS = 15_000;
@@ -27,20 +28,23 @@ export interface LoginSurroundings {
 /** One run of polling. The answers of any other than the current one are dropped. */
 interface Polling {
   /** Whoever knows the state can collect the key, so it is never logged. */
-  readonly state: string;
+  readonly quorvexLoginState: string;
   /** The helper is older than its relay. */
-  asksSite: boolean;
-  failures: number;
+  quorvexLoginDirectPoll: boolean;
+  quorvexLoginPollFailures: number;
   isAsking: boolean;
   /** Null while paused. */
-  timers: { tick: ReturnType<typeof setInterval>; limit: ReturnType<typeof setTimeout> } | null;
+  timers: {
+    quorvexLoginPollTimer: ReturnType<typeof setInterval>;
+    quorvexLoginPollTimeoutTimer: ReturnType<typeof setTimeout>;
+  } | null;
 }
 
-async function openInBrowser(url: string): Promise<void> {
+async function openQuorvexLoginExternal(url: string): Promise<void> {
   const opening = shellBridge()?.openExternal?.(url);
   if (!opening) throw new Error('Browser login is unavailable in this build.');
   const hasOpened = opening.then(() => true);
-  if (!(await atMost(hasOpened, QUORVEX_LOGIN_OPEN_TIMEOUT_MS))) {
+  if (!(await withTimeout(hasOpened, QUORVEX_LOGIN_OPEN_TIMEOUT_MS))) {
     throw new Error('Browser login did not open. Try again or paste an API key below.');
   }
 }
@@ -61,89 +65,92 @@ async function readKey(response: Response): Promise<string | null> {
 
 export class BrowserLogin {
   /** Outlasts every failure: another click opens the same page. */
-  private pending: { state: string; url: string } | null = null;
-  private openings = 0;
+  private pending: { quorvexLoginState: string; quorvexLoginUrl: string } | null = null;
+  private quorvexLoginOpenGeneration = 0;
   private polling: Polling | null = null;
 
   constructor(private readonly around: LoginSurroundings) {}
 
   async startQuorvexLoginSetup(): Promise<void> {
-    this.pending ??= this.createSignIn();
-    const opening = ++this.openings;
+    this.pending ??= this.createQuorvexLoginState();
+    const opening = ++this.quorvexLoginOpenGeneration;
     this.around.onPhase({ phase: 'opening' });
     try {
-      await openInBrowser(this.pending.url);
-      if (opening === this.openings) this.resume();
+      await openQuorvexLoginExternal(this.pending.quorvexLoginUrl);
+      if (opening === this.quorvexLoginOpenGeneration) this.startQuorvexLoginPolling();
     } catch (error) {
-      if (opening !== this.openings) return;
+      if (opening !== this.quorvexLoginOpenGeneration) return;
       this.around.onPhase({ phase: 'failed', error: errorMessageOr(error, 'Could not open Quorvex login.') });
     }
   }
 
   /** Waits for the pending sign-in, if there is one, for the whole time again. */
-  resume(): void {
+  startQuorvexLoginPolling(): void {
     if (!this.pending) return void this.around.onPhase({ phase: 'idle' });
     const goesOn = this.polling?.timers || this.polling?.isAsking ? this.polling : null;
     const polling = goesOn ?? {
       ...this.pending,
-      asksSite: false,
-      failures: 0,
+      quorvexLoginDirectPoll: false,
+      quorvexLoginPollFailures: 0,
       isAsking: false,
       timers: null,
     };
-    this.pause();
+    this.pauseQuorvexLoginPolling();
     this.polling = polling;
     polling.timers = {
-      tick: setInterval(() => void this.poll(polling), POLL_INTERVAL_MS),
-      limit: setTimeout(() => {
-        this.pause();
+      quorvexLoginPollTimer: setInterval(() => void this.pollQuorvexLoginStatus(polling), POLL_INTERVAL_MS),
+      quorvexLoginPollTimeoutTimer: setTimeout(() => {
+        this.pauseQuorvexLoginPolling();
         this.around.onPhase({ phase: 'paused' });
       }, QUORVEX_LOGIN_POLL_TIMEOUT_MS),
     };
     this.around.onPhase({ phase: 'waiting' });
-    void this.poll(polling);
+    void this.pollQuorvexLoginStatus(polling);
   }
 
-  stop(): void {
-    this.pause();
+  stopQuorvexLoginPolling(): void {
+    this.pauseQuorvexLoginPolling();
     this.polling = null;
   }
 
   /** A key has come, by whichever way. */
   forget(): void {
-    this.openings += 1;
+    this.quorvexLoginOpenGeneration += 1;
     this.pending = null;
-    this.stop();
+    this.stopQuorvexLoginPolling();
   }
 
-  private createSignIn(): { state: string; url: string } {
+  private createQuorvexLoginState(): { quorvexLoginState: string; quorvexLoginUrl: string } {
     const state = crypto.randomUUID();
-    return { state, url: `${this.around.siteUrl()}/desktop-login?state=${state}` };
+    return {
+      quorvexLoginState: state,
+      quorvexLoginUrl: `${this.around.siteUrl()}/desktop-login?state=${state}`,
+    };
   }
 
   /** A request under way still counts: the site hands a key out only once. */
-  private pause(): void {
+  private pauseQuorvexLoginPolling(): void {
     if (!this.polling?.timers) return;
-    clearInterval(this.polling.timers.tick);
-    clearTimeout(this.polling.timers.limit);
+    clearInterval(this.polling.timers.quorvexLoginPollTimer);
+    clearTimeout(this.polling.timers.quorvexLoginPollTimeoutTimer);
     this.polling.timers = null;
   }
 
-  private async poll(polling: Polling): Promise<void> {
+  private async pollQuorvexLoginStatus(polling: Polling): Promise<void> {
     if (polling.isAsking) return;
     polling.isAsking = true;
     const signal = AbortSignal.timeout(POLL_ANSWER_TIMEOUT_MS);
     try {
       const key = await readKey(await this.askStatus(polling, signal));
-      polling.failures = 0;
+      polling.quorvexLoginPollFailures = 0;
       if (!key || polling !== this.polling) return;
       this.forget();
       this.around.onPhase({ phase: 'connected', key });
     } catch (error) {
-      polling.failures += 1;
-      const triesAgain = polling.failures < FAILURES_IN_A_ROW && polling.timers;
+      polling.quorvexLoginPollFailures += 1;
+      const triesAgain = polling.quorvexLoginPollFailures < FAILURES_IN_A_ROW && polling.timers;
       if (triesAgain || polling !== this.polling) return;
-      this.stop();
+      this.stopQuorvexLoginPolling();
       this.around.onPhase({
         phase: 'failed',
         error: signal.aborted ? NOT_FINISHED : errorMessageOr(error, NOT_FINISHED),
@@ -154,14 +161,14 @@ export class BrowserLogin {
   }
 
   private async askStatus(polling: Polling, signal: AbortSignal): Promise<Response> {
-    const { state } = polling;
+    const { quorvexLoginState: state } = polling;
     const siteUrl = this.around.siteUrl();
-    if (!polling.asksSite) {
+    if (!polling.quorvexLoginDirectPoll) {
       const query = new URLSearchParams({ state, site_url: siteUrl });
       const relay = `${await this.around.helperBase()}/setup/quorvex-login/status?${query}`;
       const response = await localApiFetch(relay, { cache: 'no-store', signal });
       if (response.status !== 404 && response.status !== 405) return response;
-      polling.asksSite = true;
+      polling.quorvexLoginDirectPoll = true;
     }
     return fetch(`${siteUrl}/api/desktop-login/status?state=${state}`, {
       cache: 'no-store',

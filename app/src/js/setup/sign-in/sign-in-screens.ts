@@ -61,7 +61,7 @@ export class SignInScreens {
   }
 
   showLoginSplash(): void {
-    this.login.stop();
+    this.login.stopQuorvexLoginPolling();
     this.steps.stage.show('setup-splash-screen');
     setLoading('btn-splash-login', false);
     writeLine('splash-status', '');
@@ -73,7 +73,7 @@ export class SignInScreens {
 
   private showApiKeySetup(): void {
     this.steps.stage.show('apikey-setup-screen');
-    this.login.resume();
+    this.login.startQuorvexLoginPolling();
     this.keyField.focus();
   }
 

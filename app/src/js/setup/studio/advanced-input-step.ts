@@ -20,7 +20,7 @@ export async function getAdvancedInputConnectionStatus(wsUrl: string | null): Pr
 }
 
 export class AdvancedInputStep {
-  private isConnected = false;
+  private advancedInputConnected = false;
 
   constructor(
     private readonly hub: Hub,
@@ -45,8 +45,8 @@ export class AdvancedInputStep {
 
   async complete(): Promise<void> {
     const { visit } = this.steps.stage;
-    if (!this.isConnected) await this.refreshAdvancedInputStatus();
-    if (this.isConnected && !visit.aborted) this.finish('completed');
+    if (!this.advancedInputConnected) await this.refreshAdvancedInputStatus();
+    if (this.advancedInputConnected && !visit.aborted) this.finish('completed');
   }
 
   skip(): void {
@@ -91,11 +91,11 @@ export class AdvancedInputStep {
     // A helper that can't tell has seen no connection; the next tick asks again.
     const isConnected = await this.steps.getAdvancedInputConnectionStatus().catch(() => false);
     // A live region would read its text out again.
-    if (isConnected !== this.isConnected) this.updateAdvancedInputSetupUI(isConnected);
+    if (isConnected !== this.advancedInputConnected) this.updateAdvancedInputSetupUI(isConnected);
   }
 
   private updateAdvancedInputSetupUI(isConnected: boolean): void {
-    this.isConnected = isConnected;
+    this.advancedInputConnected = isConnected;
     const button = byId('btn-complete-advanced-input-setup', HTMLButtonElement);
     button.disabled = !isConnected;
     button.textContent = isConnected ? 'Finish Setup' : 'Waiting for connection from Roblox Studio...';

@@ -1,10 +1,11 @@
 /** Every install of the Studio plugin: by the host, and by the helper where the host fails. */
-import { atMost } from '../../core/at-most.ts';
+
 import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../../core/bridge.ts';
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
 import { errorMessageOr } from '../../core/errors.ts';
 import { isRecord } from '../../core/outside-values.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
+import { withTimeout } from '../../core/with-timeout.ts';
 
 /** The plugin is one small file. A helper that hangs over it would keep the key's file and the button for good. */
 const HELPER_INSTALL_LIMIT_MS = 2 * 60_000;
@@ -42,7 +43,7 @@ export async function installPluginWithHelperFallback(
     console.warn('[plugin] The host could not install the plugin; trying the helper:', shell.error);
     const helper = await attempt(
       async () =>
-        (await atMost(post('/setup/install-plugin'), HELPER_INSTALL_LIMIT_MS)) ?? 'No answer in time',
+        (await withTimeout(post('/setup/install-plugin'), HELPER_INSTALL_LIMIT_MS)) ?? 'No answer in time',
       'Helper fallback installer returned an unsuccessful result',
     );
     if (helper.success) return { ...helper, installer: 'helper-fallback' };

@@ -1,5 +1,5 @@
 /** Undefined when the time runs out; the work itself goes on. */
-export async function atMost<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
+export async function withTimeout<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
   let forgetLimit = () => {};
   const limit = new Promise<undefined>((resolve) => {
     const timer = setTimeout(() => resolve(undefined), limitMs);
