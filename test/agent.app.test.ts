@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import WebSocket from 'ws';
-import type { InboundFrame, TurnFrame } from '../app/src/js/protocol/frames.ts';
+import type { InboundFrame, OutboundUserMessage } from '../app/src/js/protocol/frames.ts';
 import { QuorvexHarness } from '../app/src/js/quorvex-harness/index.ts';
 import { runner } from '../app/src/js/quorvex-harness/runner-bundle.ts';
 import { type RunningHelper, startHelper } from '../peers/helper/helper.ts';
@@ -25,7 +25,7 @@ afterEach(async () => {
 });
 
 /** Runs one turn and gives all its frames but those of the shell. */
-async function runTurn(prompt: string, fields: Partial<TurnFrame> = {}, steer = ''): Promise<InboundFrame[]> {
+async function runTurn(prompt: string, fields: Partial<OutboundUserMessage> = {}, steer = ''): Promise<InboundFrame[]> {
   const socket = new WebSocket(`ws://localhost:${helper.port}/ws`, [
     'quorvex.v1',
     `quorvex.auth.${helper.token}`,
@@ -38,7 +38,7 @@ async function runTurn(prompt: string, fields: Partial<TurnFrame> = {}, steer = 
   const wsManager = { ws: null, state: 'open', connect() {}, send, showErrorModal() {} } as const;
   const harness = new QuorvexHarness({ wsManager }, async () => runner);
   const frames: InboundFrame[] = [];
-  const turn: TurnFrame = {
+  const turn: OutboundUserMessage = {
     prompt,
     session_id: 'chat-1',
     provider: 'codex',

@@ -632,7 +632,7 @@ export interface TurnFields {
 }
 
 /** The one frame without a type: the helper runs what has none as a turn. */
-export interface TurnFrame extends TurnFields {
+export interface OutboundUserMessage extends TurnFields {
   type?: never;
 }
 
@@ -768,7 +768,7 @@ type TypedOutboundFrame =
   | SteerFrame
   | StopFrame;
 
-export type OutboundFrame = TurnFrame | TypedOutboundFrame;
+export type OutboundFrame = OutboundUserMessage | TypedOutboundFrame;
 
 // ---- the table and the frames name the same types; a difference breaks the build here
 

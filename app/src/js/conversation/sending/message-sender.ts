@@ -179,7 +179,7 @@ export class MessageSender implements MessageSenderApi {
 
   forgetTurn({ chatId, request, reason }: TurnEnded): void {
     const record = this.turns.of(chatId);
-    record.compactsCodex = false;
+    record.pendingCodexCompact = false;
     if (request) record.ended = [...record.ended, { request, reason }].slice(-MAX_ENDED_REQUESTS);
     this.stopping.clearStopPending(chatId);
     const chat = this.hub.store.getChatById(chatId);
@@ -208,39 +208,39 @@ export class MessageSender implements MessageSenderApi {
   }
 
   hasUnconfirmedTurnEnd(chatId: string): boolean {
-    return Date.now() < this.turns.of(chatId).unconfirmedEndUntil;
+    return Date.now() < this.turns.of(chatId).unconfirmedTurnEndExpiresAt;
   }
 
   getLastSentOp(chatId: string): SentOperation | null {
-    return this.turns.of(chatId).lastSent;
+    return this.turns.of(chatId).lastSentOp;
   }
 
   wasLastRequestStopped(chatId: string): boolean {
-    const { stopped, lastSent } = this.turns.of(chatId);
-    return stopped !== null && stopped === lastSent;
+    const { stopped, lastSentOp } = this.turns.of(chatId);
+    return stopped !== null && stopped === lastSentOp;
   }
 
   getInFlightOp(chatId: string): SentOperation | null {
-    return this.turns.of(chatId).inFlight;
+    return this.turns.of(chatId).inFlightOp;
   }
 
   settleInFlightOp(chatId: string, clientSentAtMs: unknown): SentOperation | null {
     const record = this.turns.of(chatId);
     record.runtimeWait?.abort();
     record.runtimeWait = null;
-    const { inFlight, lastSent } = record;
+    const { inFlightOp, lastSentOp } = record;
     const stamp = readStamp(clientSentAtMs);
-    if (inFlight && stamp !== null && stamp !== inFlight.clientSentAtMs) {
-      return lastSent?.clientSentAtMs === stamp ? lastSent : null;
+    if (inFlightOp && stamp !== null && stamp !== inFlightOp.clientSentAtMs) {
+      return lastSentOp?.clientSentAtMs === stamp ? lastSentOp : null;
     }
-    record.inFlight = null;
-    return inFlight;
+    record.inFlightOp = null;
+    return inFlightOp;
   }
 
   consumePendingCodexCompact(chatId: string): boolean {
     const record = this.turns.of(chatId);
-    const compacted = record.compactsCodex;
-    record.compactsCodex = false;
+    const compacted = record.pendingCodexCompact;
+    record.pendingCodexCompact = false;
     return compacted;
   }
 

@@ -27,7 +27,7 @@ export class Stopping {
       return;
     }
     const record = this.turns.of(chatId);
-    record.stopped = record.inFlight;
+    record.stopped = record.inFlightOp;
     if (!record.runtimeWait) hub.aiProviderAnalytics.trackLongThinkingStop(chatId);
     hub.showStatus('Stopping');
     if (!hub.wsManager.send({ type: 'stop', session_id: chatId })) {
@@ -37,7 +37,7 @@ export class Stopping {
     }
     console.log('[STOP] Asked the helper to stop', chatId);
     this.stopCount += 1;
-    record.pendingStop = { order: this.stopCount, timer: this.armStopConfirmTimeout(chatId) };
+    record.stopPending = { order: this.stopCount, stopConfirmTimer: this.armStopConfirmTimeout(chatId) };
     // The user has ended it, also when the application closes before the helper confirms that.
     delete hub.store.getChatById(chatId)?.hasOpenTurn;
     hub.updateSendButton();
@@ -48,9 +48,9 @@ export class Stopping {
   /** Every end of a turn ends its stop. */
   clearStopPending(chatId: string): void {
     const record = this.turns.of(chatId);
-    if (!record.pendingStop) return;
-    clearTimeout(record.pendingStop.timer);
-    record.pendingStop = null;
+    if (!record.stopPending) return;
+    clearTimeout(record.stopPending.stopConfirmTimer);
+    record.stopPending = null;
   }
 
   /** Ends the turns that were stopping, and gives their chats in the order in which their stops began. */
@@ -58,8 +58,8 @@ export class Stopping {
     const stopping: { chatId: string; order: number }[] = [];
     for (const [chatId, record] of this.turns.entries()) {
       // Frames of the old connection can't arrive any more.
-      record.localFinish = null;
-      if (record.pendingStop) stopping.push({ chatId, order: record.pendingStop.order });
+      record.locallyFinishedStop = null;
+      if (record.stopPending) stopping.push({ chatId, order: record.stopPending.order });
     }
     const chatIds = stopping.sort((a, b) => a.order - b.order).map(({ chatId }) => chatId);
     for (const chatId of chatIds) {
@@ -71,18 +71,18 @@ export class Stopping {
 
   consumeLocalFinish(chatId: string, end: TurnEnd): boolean {
     const record = this.turns.of(chatId);
-    if (!record.localFinish) return false;
-    const late = isLateConfirmation(record.localFinish, end, record.pendingStop !== null, Date.now());
-    if (late || end.type === 'stopped') record.localFinish = null;
+    if (!record.locallyFinishedStop) return false;
+    const late = isLateConfirmation(record.locallyFinishedStop, end, record.stopPending !== null, Date.now());
+    if (late || end.type === 'stopped') record.locallyFinishedStop = null;
     return late;
   }
 
   markTurnEndUnconfirmed(chatId: string): void {
-    this.turns.of(chatId).unconfirmedEndUntil = Date.now() + UNCONFIRMED_TURN_END_MS;
+    this.turns.of(chatId).unconfirmedTurnEndExpiresAt = Date.now() + UNCONFIRMED_TURN_END_MS;
   }
 
   confirmEnd(chatId: string): void {
-    this.turns.of(chatId).unconfirmedEndUntil = 0;
+    this.turns.of(chatId).unconfirmedTurnEndExpiresAt = 0;
   }
 
   private armStopConfirmTimeout(chatId: string): ReturnType<typeof setTimeout> {
@@ -92,20 +92,20 @@ export class Stopping {
   private finishStopLocally(chatId: string): void {
     const { hub } = this;
     const record = this.turns.of(chatId);
-    if (!record.pendingStop) return;
+    if (!record.stopPending) return;
     if (hub.wsManager.state !== 'open') {
       // The turn's end releases the next prompt, which would be lost now. The next connection ends the stop.
-      record.pendingStop.timer = this.armStopConfirmTimeout(chatId);
+      record.stopPending.stopConfirmTimer = this.armStopConfirmTimeout(chatId);
       return;
     }
-    const request = record.runtimeWait ? null : record.inFlight;
+    const request = record.runtimeWait ? null : record.inFlightOp;
     if (request)
       console.warn(`[STOP] No answer within ${STOP_CONFIRM_TIMEOUT_MS} ms, ending the turn of ${chatId}`);
     const clientSentAtMs = request?.clientSentAtMs ?? null;
     if (clientSentAtMs)
       hub.messageHandler.handle({ type: 'stopped', session_id: chatId, client_sent_at_ms: clientSentAtMs });
     else endTurnHere(hub, chatId, 'stopped');
-    record.localFinish = { at: Date.now(), clientSentAtMs };
+    record.locallyFinishedStop = { at: Date.now(), clientSentAtMs };
     if (request) this.markTurnEndUnconfirmed(chatId);
   }
 }

@@ -7,27 +7,27 @@ interface PendingStop {
   /** Stops are released in the order in which they began. */
   order: number;
   /** Ends the turn when the helper doesn't confirm the stop. */
-  timer: ReturnType<typeof setTimeout>;
+  stopConfirmTimer: ReturnType<typeof setTimeout>;
 }
 
 /** What the sender remembers of a chat, beyond its single turns. */
 export interface TurnRecord {
   /** The request that was written to the helper and that no frame has ended yet. */
-  inFlight: SentOperation | null;
-  lastSent: SentOperation | null;
+  inFlightOp: SentOperation | null;
+  lastSentOp: SentOperation | null;
   /** The newest requests that are over, for the frames that still echo them. */
   ended: LateTurnEnd[];
   queueHolds: Set<symbol>;
   /** The turn waits for the managed route's runtime. The helper has nothing of it yet. */
   runtimeWait: AbortController | null;
   /** The request on the wire is a Codex compact. */
-  compactsCodex: boolean;
-  pendingStop: PendingStop | null;
+  pendingCodexCompact: boolean;
+  stopPending: PendingStop | null;
   /** The request that the user last pressed Stop for, however it ended. */
   stopped: SentOperation | null;
-  localFinish: LocalFinish | null;
+  locallyFinishedStop: LocalFinish | null;
   /** Up to this time the helper may still run a turn that the page has ended by itself. */
-  unconfirmedEndUntil: number;
+  unconfirmedTurnEndExpiresAt: number;
   pendingRewind: boolean;
 }
 
@@ -36,8 +36,8 @@ export class TurnRecords {
   private lastStamp = 0;
 
   constructor(hub: Hub) {
-    this.records = new ChatMap(hub, ({ pendingStop, runtimeWait }) => {
-      clearTimeout(pendingStop?.timer);
+    this.records = new ChatMap(hub, ({ stopPending, runtimeWait }) => {
+      clearTimeout(stopPending?.stopConfirmTimer);
       runtimeWait?.abort();
     });
   }
@@ -46,16 +46,16 @@ export class TurnRecords {
     let record = this.records.get(chatId);
     if (!record) {
       record = {
-        inFlight: null,
-        lastSent: null,
+        inFlightOp: null,
+        lastSentOp: null,
         ended: [],
         queueHolds: new Set(),
         runtimeWait: null,
-        compactsCodex: false,
-        pendingStop: null,
+        pendingCodexCompact: false,
+        stopPending: null,
         stopped: null,
-        localFinish: null,
-        unconfirmedEndUntil: 0,
+        locallyFinishedStop: null,
+        unconfirmedTurnEndExpiresAt: 0,
         pendingRewind: false,
       };
       this.records.set(chatId, record);
@@ -65,7 +65,7 @@ export class TurnRecords {
 
   /** The chat counts as running until its stop is confirmed. */
   isStopping(chatId: string): boolean {
-    return this.of(chatId).pendingStop !== null;
+    return this.of(chatId).stopPending !== null;
   }
 
   /** The time at which a request is written. It names the request too, so no two are alike. */

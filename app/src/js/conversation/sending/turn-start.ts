@@ -303,9 +303,9 @@ export class TurnStart {
       clientSentAtMs,
       accountId: accountIdForApiKey(frame.api_key),
     };
-    record.inFlight = operation;
-    record.lastSent = operation;
-    record.compactsCodex = kind === 'compact' && frame.provider === 'codex';
+    record.inFlightOp = operation;
+    record.lastSentOp = operation;
+    record.pendingCodexCompact = kind === 'compact' && frame.provider === 'codex';
     record.pendingRewind = false;
     this.noteExecution(chat, selection, execution);
     hub.messageHandler.invalidateClaudeFreshSessionAction(chat.id);

@@ -110,7 +110,7 @@ export interface StatusManagerApi {
     headline: string,
     options?: { final?: boolean },
   ): boolean;
-  finishThinkingHeadline(chatId: string): void;
+  finalizePendingThinkingHeadlineInChat(chatId: string): void;
   settleForNewReasoning(chatId: string, options?: { showThinking?: boolean }): void;
   /** The running turn of the chat on screen may have nothing to show next: then it says that it works on. */
   scheduleProcessingFallback(): void;

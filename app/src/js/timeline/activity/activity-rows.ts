@@ -40,7 +40,7 @@ import {
 } from './wording.ts';
 
 /** The least time between two headlines on a row: they grow word by word, and the row has to change calmly. */
-const HEADLINE_DWELL_MS = 240;
+const thinkingHeadlineDwellMs = 240;
 
 interface HeadlineDrawing {
   item: StatusItem;
@@ -136,7 +136,7 @@ export class ActivityRows {
   }
 
   /** The headline that stands is over: a thought with more to say begins. */
-  finishHeadline(chatId: string): void {
+  finalizePendingThinkingHeadlineInChat(chatId: string): void {
     const chat = this.hub.store.getChatById(chatId);
     if (chat)
       this.settle(
@@ -220,7 +220,8 @@ export class ActivityRows {
   /** The item holds the newest words at once; only its row takes its time. */
   private drawHeadline(chat: Chat, item: StatusItem, isAtOnce: boolean): void {
     const last = this.thinkingHeadlineUpdates.get(chat.id);
-    const wait = last?.item === item && !isAtOnce ? last.lastAppliedAt + HEADLINE_DWELL_MS - Date.now() : 0;
+    const wait =
+      last?.item === item && !isAtOnce ? last.lastAppliedAt + thinkingHeadlineDwellMs - Date.now() : 0;
     if (last && wait > 0) {
       last.timer ??= setTimeout(() => this.drawHeadline(chat, item, true), wait);
       return;

@@ -21,7 +21,7 @@ import { firstOfLine } from './row-text.ts';
 
 const rawCommandOf = (chip: HTMLElement): string => chip.dataset.rawCommand ?? chip.textContent;
 
-function renderCommand(chip: HTMLElement): void {
+function renderStatusCommandContent(chip: HTMLElement): void {
   const command = rawCommandOf(chip);
   chip.dataset.rawCommand = command;
   if (!chip.classList.contains('expanded')) {
@@ -51,7 +51,7 @@ export function syncCommandNode(row: HTMLElement, command: string): void {
     content.append(chip);
   }
   chip.dataset.rawCommand = command.trim();
-  renderCommand(chip);
+  renderStatusCommandContent(chip);
 }
 
 /** Gives the output that the helper relays to the newest row with its command. */
@@ -76,7 +76,7 @@ function showOutput(command: string, output: string): void {
   const chip = chips.findLast((candidate) => statusCommandsMatch(rawCommandOf(candidate), command));
   if (!chip) return;
   chip.dataset.rawCommand = capCommandText(command, DOM_COMMAND_CAP);
-  renderCommand(chip);
+  renderStatusCommandContent(chip);
   const text = capOutputText(output, DOM_OUTPUT_EDGE);
   const next = chip.nextElementSibling;
   if (next?.classList.contains('status-command-output')) {
@@ -114,7 +114,7 @@ const commandKeyOf = (chip: Element) =>
 function showOpen(chip: HTMLElement, isOpen: boolean): void {
   chip.classList.toggle('expanded', isOpen);
   chip.setAttribute('aria-expanded', String(isOpen));
-  renderCommand(chip);
+  renderStatusCommandContent(chip);
 }
 
 /** For a row that is drawn anew. */

@@ -34,7 +34,7 @@ function scriptIcon(path: string, chat: ChatScripts): DocumentFragment {
 }
 
 /** Searched `query` in [icon] game.Path */
-function searchInScriptNodes(
+function renderSearchInScriptStatus(
   label: string,
   { query, path }: SearchInScript,
   chat: ChatScripts,
@@ -43,7 +43,11 @@ function searchInScriptNodes(
 }
 
 /** Read L10-40 [icon] game.Path • [icon] game.Other */
-function scriptPathNodes(label: string, paths: readonly string[], chat: ChatScripts): (Node | string)[] {
+function renderScriptPathStatus(
+  label: string,
+  paths: readonly string[],
+  chat: ChatScripts,
+): (Node | string)[] {
   const scripts = paths.flatMap((path, index) => [
     ...(index > 0 ? [' ', plain('•')] : []),
     ' ',
@@ -70,8 +74,8 @@ export function renderScriptsStatus(
 ): boolean {
   const search = parseSearchInScriptDetail(detail);
   const scripts = search ? null : findNamedScripts(label, detail);
-  if (search) text.replaceChildren(...searchInScriptNodes(label, search, chat));
-  else if (scripts) text.replaceChildren(...scriptPathNodes(label, scripts, chat));
+  if (search) text.replaceChildren(...renderSearchInScriptStatus(label, search, chat));
+  else if (scripts) text.replaceChildren(...renderScriptPathStatus(label, scripts, chat));
   return search !== null || scripts !== null;
 }
 

@@ -76,8 +76,8 @@ export class StatusManager implements StatusManagerApi {
     return this.rows.showHeadline(chatId, itemId, headline, final);
   }
 
-  finishThinkingHeadline(chatId: string): void {
-    this.rows.finishHeadline(chatId);
+  finalizePendingThinkingHeadlineInChat(chatId: string): void {
+    this.rows.finalizePendingThinkingHeadlineInChat(chatId);
   }
 
   beginTurnActionCost(chatId: string, _balance: number | null, meta: TurnCostMeta | null): void {

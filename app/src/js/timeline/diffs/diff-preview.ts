@@ -41,7 +41,7 @@ export class DiffPreview implements DiffPreviewApi {
     );
     this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType, itemId: item?.id });
     saveChangedChat(this.hub, chat.id);
-    if (isOnScreen && item?.type === 'diff') this.showLiveCard(item);
+    if (isOnScreen && item?.type === 'diff') this.appendDiffElement(item);
   }
 
   createElement(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
@@ -105,7 +105,7 @@ export class DiffPreview implements DiffPreviewApi {
     if (entry.localPath) chat.pathMappings[entry.localPath] = scriptPath;
   }
 
-  private showLiveCard(item: DiffItem): void {
+  private appendDiffElement(item: DiffItem): void {
     const list = messageList();
     if (!list) return;
     placeEditCard(list, this.createElement(item, true));

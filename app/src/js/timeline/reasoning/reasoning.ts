@@ -67,7 +67,7 @@ function show(hub: Hub, chat: Chat, item: ThinkingItem, { isNew = false, isFinal
       return;
     }
   } else if (isNew) {
-    statusManager.finishThinkingHeadline(chat.id);
+    statusManager.finalizePendingThinkingHeadlineInChat(chat.id);
     // The block says already what a bare "Thinking" row would.
     removeFromTurn(hub, chat, (step) => !step.finalized && isBareThinking(step));
     statusManager.settleForNewReasoning(chat.id);

@@ -97,7 +97,7 @@ export function clearTrailingAssistantActionInfo(
 }
 
 /** A reply above those drawn shows its cost once it is loaded. */
-export function showTurnCost(hub: Hub, reply: ReplyItem): void {
+export function syncAssistantActionInfoInDom(hub: Hub, reply: ReplyItem): void {
   const list = messageList();
   const element = list && findTagged(list, 'data-timeline-item-id', reply.id);
   if (!list || element?.parentElement !== list) return;

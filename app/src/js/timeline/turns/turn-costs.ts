@@ -7,7 +7,7 @@ import type { Chat, ReplyItem, TimelineItem, TurnCost, TurnCostMeta } from '../.
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { saveChangedChat } from '../list/saved-changes.ts';
 import { addCharge, carryCost, chargesOf, findTurnCostItem, settleTurnCostOnReply } from './costs.ts';
-import { showTurnCost } from './footers.ts';
+import { syncAssistantActionInfoInDom } from './footers.ts';
 import {
   getTurnBoundsByMessageIndex,
   opensTurn,
@@ -73,7 +73,7 @@ function chargeTurn(hub: Hub, chat: Chat, turn: TurnBounds, charge: number, meta
   } else if (isReply(holder)) {
     settleTurnCostOnReply(timeline, index);
     addCharge(holder, charge, meta);
-    saveChangedChat(hub, chat.id, () => showTurnCost(hub, holder));
+    saveChangedChat(hub, chat.id, () => syncAssistantActionInfoInDom(hub, holder));
   }
 }
 
@@ -83,5 +83,5 @@ export function syncLatestTurnActionCost(hub: Hub, chatId: string, durationMs: n
   const reply = timeline[findClosingReply(timeline, latestTurn(timeline))];
   if (!isReply(reply) || chargesOf(reply).length === 0 || durationMs <= 0) return;
   reply.actionDurationMs = Math.round(durationMs);
-  saveChangedChat(hub, chatId, () => showTurnCost(hub, reply));
+  saveChangedChat(hub, chatId, () => syncAssistantActionInfoInDom(hub, reply));
 }
