@@ -20,7 +20,7 @@ export function readTrimmedText(value: unknown): string {
 }
 
 /** A finite number, or a text that spells one. Null for all else, also for what `Number` takes for 0. */
-export function readNumber(value: unknown): number | null {
+export function toFiniteNumber(value: unknown): number | null {
   if (typeof value !== 'number' && !readTrimmedText(value)) return null;
   const number = Number(value);
   return Number.isFinite(number) ? number : null;

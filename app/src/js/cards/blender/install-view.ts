@@ -1,5 +1,5 @@
 /** What the notice says at each step of Blender's installation. */
-import { readNumber, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { readText, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 
 /** As the helper sent it: any field may be missing or of another kind. */
 type BlenderInstallProgress = Readonly<Record<string, unknown>>;
@@ -20,9 +20,9 @@ export function describeInstall(progress: BlenderInstallProgress): InstallView {
   const waiting = (detail: string): InstallView => ({ mode: 'indeterminate', title, detail });
   switch (progress.state) {
     case 'downloading': {
-      const total = readNumber(progress.total) ?? 0;
+      const total = toFiniteNumber(progress.total) ?? 0;
       if (total <= 0) return waiting('Downloading…');
-      const received = Math.min(Math.max(0, readNumber(progress.received) ?? 0), total);
+      const received = Math.min(Math.max(0, toFiniteNumber(progress.received) ?? 0), total);
       const detail = `${megabytes(received)} of ${megabytes(total)}`;
       return { mode: 'determinate', title, detail, percent: Math.floor((received * 100) / total) };
     }

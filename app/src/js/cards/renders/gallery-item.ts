@@ -1,6 +1,6 @@
 /** The record of a batch of renders. Frames and stored chats may hold anything, so both are cleaned here. */
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readList, readNumber, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { RenderGalleryItem, RenderImage, TimelineItem } from '../../core/records.ts';
 import { counted, lastNameOf } from '../../core/text.ts';
@@ -30,7 +30,7 @@ const readShortText = (value: unknown, maxLength: number) => cutText(readTrimmed
 export const readGalleryTitle = (value: unknown): string => readShortText(value, TITLE_MAX);
 
 function readSide(value: unknown): number | null {
-  const pixels = readNumber(value);
+  const pixels = toFiniteNumber(value);
   return pixels !== null && Number.isInteger(pixels) && pixels > 0 ? pixels : null;
 }
 

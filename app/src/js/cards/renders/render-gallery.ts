@@ -4,7 +4,7 @@ import { shellBridge } from '../../core/platform.ts';
 import type { RenderGalleryItem, RenderImage } from '../../core/records.ts';
 import { folderUrl } from '../../core/urls.ts';
 import { findTagged } from '../../timeline/list/message-list.ts';
-import { copyTextToClipboard } from '../../timeline/turns/meta-rows.ts';
+import { copyTextToClipboard } from '../../timeline/turns/message-meta.ts';
 import { el } from '../../ui/dom.ts';
 import { icon } from '../../ui/icons.ts';
 import { showNoticeToast } from '../../ui/notice-toast.ts';

@@ -1,6 +1,6 @@
 /** One commit on its way to the site: its two files, its body, and what the answer means. */
 import type { ChatCommitDescriptor } from '../../core/contracts/chats.ts';
-import { parseJson, readNumber, readRecord, readText } from '../../core/outside-values.ts';
+import { parseJson, readRecord, readText, toFiniteNumber } from '../../core/outside-values.ts';
 import type { ChatSyncFileAdapter } from './chat-sync-file-adapter.ts';
 import { type CommitBody, encodePayload } from './commit-body.ts';
 import { LOG_TAG } from './pending-commits.ts';
@@ -38,7 +38,7 @@ export async function buildCommitBody(
   const agent_chat_file = { path, content: read.content };
   const body = await encodePayload({ chat_id: chatId, agent, quorvex_chat_file, agent_chat_file });
   console.log(
-    `${LOG_TAG} Uploading chat ${chatId}: quorvex=${body.chatLength}B agent=${readNumber(read.sizeBytes) ?? 0}B`,
+    `${LOG_TAG} Uploading chat ${chatId}: quorvex=${body.chatLength}B agent=${toFiniteNumber(read.sizeBytes) ?? 0}B`,
   );
   return body;
 }
@@ -49,7 +49,7 @@ async function resolveTranscript(descriptor: ChatCommitDescriptor, files: ChatSy
     throw new CommitError(resolved.error || 'Failed to resolve chat sync files', resolved.code);
   const file = readRecord(resolved.agent_chat_file);
   if (!file) throw new CommitError('Failed to resolve chat sync files', 'SYNC_FILE_RESOLVE_FAILED');
-  const size = readNumber(file.sizeBytes) ?? 0;
+  const size = toFiniteNumber(file.sizeBytes) ?? 0;
   if (size > MAX_AGENT_TRANSCRIPT_BYTES) {
     const message = `Transcript is ${size} bytes; over the ${MAX_AGENT_TRANSCRIPT_BYTES} byte sync limit`;
     throw new CommitError(message, 'SYNC_TRANSCRIPT_TOO_LARGE');

@@ -1,6 +1,6 @@
 /** The commits that the site hasn't got yet, one for each chat, as they outlive the page in local storage. */
 import type { ChatCommitMetadata } from '../../core/contracts/chats.ts';
-import { asRecord, isRecord, readNumber, readText } from '../../core/outside-values.ts';
+import { asRecord, isRecord, readText, toFiniteNumber } from '../../core/outside-values.ts';
 import type { Chat } from '../../core/records.ts';
 import { getRaw, remove, setJSON } from '../../core/storage.ts';
 import { textOrNull } from '../storage/chat-records.ts';
@@ -37,9 +37,9 @@ function readPendingCommit(key: string, stored: Readonly<Record<string, unknown>
     reason: readText(stored.reason) || 'unknown',
     needsRetry: stored.needsRetry !== false,
     lastError: textOrNull(stored.lastError),
-    lastHttpStatus: readNumber(stored.lastHttpStatus),
-    attemptCount: readNumber(stored.attemptCount) ?? 0,
-    lastAttemptAt: readNumber(stored.lastAttemptAt) ?? undefined,
+    lastHttpStatus: toFiniteNumber(stored.lastHttpStatus),
+    attemptCount: toFiniteNumber(stored.attemptCount) ?? 0,
+    lastAttemptAt: toFiniteNumber(stored.lastAttemptAt) ?? undefined,
     accountId: readText(stored.accountId),
   };
 }

@@ -62,17 +62,21 @@ export class DurableStore {
 
   /** Notes that these chats may have a file from now on, which their removal must not leave behind. */
   private expectFiles(projects: readonly Project[], others: readonly ChatTarget[] = []): void {
-    const chats = new Map([...storeOfTree(projects, this.paths).chats, ...this.known.chats]);
-    for (const target of others) chats.set(this.paths.chat(target.project_id, target.chat_id), { target });
-    this.known = { ...this.known, chats };
+    const chats = new Map([
+      ...storeOfTree(projects, this.paths).persistedChatFiles,
+      ...this.known.persistedChatFiles,
+    ]);
+    for (const target of others)
+      chats.set(this.paths.chat(target.project_id, target.chat_id), { persistedChatTarget: target });
+    this.known = { ...this.known, persistedChatFiles: chats };
   }
 
   private hasListed(projects: readonly Project[]): boolean {
     const { known } = this;
-    const chats = storeOfTree(projects, this.paths).chats.keys();
+    const chats = storeOfTree(projects, this.paths).persistedChatFiles.keys();
     return (
       projects.every(({ id }) => known.projectIds.has(id)) &&
-      [...chats].every((path) => known.chats.has(path))
+      [...chats].every((path) => known.persistedChatFiles.has(path))
     );
   }
 
@@ -89,7 +93,9 @@ export class DurableStore {
   }
 
   private noteUnlisted(projects: readonly Project[] | null): Promise<void> {
-    const targets = [...this.known.chats.values()].map(({ target }) => target);
+    const targets = [...this.known.persistedChatFiles.values()].map(
+      ({ persistedChatTarget }) => persistedChatTarget,
+    );
     // A chat that is only named here would stand in the way of the whole one in the earlier version's tree.
     const noted = projects?.map((project) => ({
       ...project,
@@ -122,8 +128,8 @@ export class DurableStore {
       const stored = storeOfTree(tree.projects, this.paths);
       this.known = {
         projectIds: new Set([...stored.projectIds, ...this.known.projectIds]),
-        chats: new Map([...stored.chats, ...this.known.chats]),
-        manifest: null,
+        persistedChatFiles: new Map([...stored.persistedChatFiles, ...this.known.persistedChatFiles]),
+        persistedManifestJson: null,
       };
     }
     if (tree.source === 'file' || tree.source === 'local-storage')
@@ -138,13 +144,13 @@ export class DurableStore {
 
   /** The next page may have to read the same tree again, and then this one's changes of its projects are the newer ones. */
   private beginMigration(old: readonly Project[], merged: readonly Project[]): void {
-    const { chats, projectIds } = storeOfTree(old, this.paths);
+    const { persistedChatFiles: chats, projectIds } = storeOfTree(old, this.paths);
     // Chats that aren't loaded are in the store, as the page before has noted.
     const loaded = merged.map((project) => ({
       ...project,
       chats: project.chats.filter((chat) => !isUnwritableChat(chat)),
     }));
-    const paths = [...storeOfTree(loaded, this.paths).chats.keys()];
+    const paths = [...storeOfTree(loaded, this.paths).persistedChatFiles.keys()];
     this.migrating = new Set(paths.filter((path) => chats.has(path)));
     // The old chats count as known, so that the note names those that the user removes.
     this.expectFiles(old);
@@ -152,17 +158,17 @@ export class DurableStore {
   }
 
   /** Whether only the earlier version's tree is sure to hold a chat. */
-  private awaitsMigration(path: string, chats = this.known.chats): boolean {
-    return this.migrating.has(path) && chats.get(path)?.hash === undefined;
+  private awaitsMigration(path: string, chats = this.known.persistedChatFiles): boolean {
+    return this.migrating.has(path) && chats.get(path)?.persistedChatHash === undefined;
   }
 
   /** No list has these chats any more, so nothing brings them back. Their files stay. */
   private forgetUnlistedChats(projects: readonly Project[]): void {
-    const listed = storeOfTree(projects, this.paths).chats;
-    const chats = [...this.known.chats].filter(
-      ([path, { target }]) => listed.has(path) || this.isRemoved(target.chat_id),
+    const listed = storeOfTree(projects, this.paths).persistedChatFiles;
+    const chats = [...this.known.persistedChatFiles].filter(
+      ([path, { persistedChatTarget }]) => listed.has(path) || this.isRemoved(persistedChatTarget.chat_id),
     );
-    this.known = { ...this.known, chats: new Map(chats) };
+    this.known = { ...this.known, persistedChatFiles: new Map(chats) };
   }
 
   /** True once everything is in the store. The tree of by then is asked for again while the save takes long. */
@@ -188,8 +194,8 @@ export class DurableStore {
         ![...chats.keys()].some((path) => this.awaitsMigration(path, chats)) &&
         this.quarantineCorruptManifest(),
     }).finally(() => clearInterval(noting));
-    const { manifest } = result.known;
-    const isNewManifest = manifest !== this.known.manifest;
+    const { persistedManifestJson: manifest } = result.known;
+    const isNewManifest = manifest !== this.known.persistedManifestJson;
     this.known = result.known;
     this.lastFlushLargestChatChars = result.lastFlushLargestChatChars;
     if (result.manifestIsStale) this.treeIsKnown = false;
@@ -206,7 +212,7 @@ export class DurableStore {
     this.expectFiles(projects);
     const { known, isRemoved } = this;
     const mayDelete = !this.storageRecoveryPending;
-    const isMigrated = ![...storeOfTree(projects, this.paths).chats.keys()].some((path) =>
+    const isMigrated = ![...storeOfTree(projects, this.paths).persistedChatFiles.keys()].some((path) =>
       this.awaitsMigration(path),
     );
     const request = { projects, dirtyChatIds, known, isRemoved, mayDelete };
@@ -237,9 +243,9 @@ export class DurableStore {
 
   /** The helper has deleted the chat already, so no save needs to. */
   removeDeletedChatReference(projectId: string, chatId: string): void {
-    const chats = new Map(this.known.chats);
+    const chats = new Map(this.known.persistedChatFiles);
     chats.delete(this.paths.chat(projectId, chatId));
-    this.known = { ...this.known, chats, manifest: null };
+    this.known = { ...this.known, persistedChatFiles: chats, persistedManifestJson: null };
   }
 
   async loadSettings(): Promise<HelperSettings | null> {

@@ -21,7 +21,7 @@ export interface FlushRequest {
   isRemoved: IsRemoved;
   isUrgent: () => boolean;
   /** Runs before the manifest is replaced, with the chats as they are stored by then; false keeps the stored one. */
-  mayReplaceManifest: (chats: KnownStore['chats']) => Promise<boolean>;
+  mayReplaceManifest: (chats: KnownStore['persistedChatFiles']) => Promise<boolean>;
 }
 
 export interface FlushResult {
@@ -52,8 +52,12 @@ function compareWithStore(
     ),
   );
   const listed = new Set(entries.map(({ path }) => path));
-  const stale = [...known.chats].filter(([path]) => !listed.has(path));
-  return { entries, stale, hasLostChats: stale.some(([, { target }]) => !isRemoved(target.chat_id)) };
+  const stale = [...known.persistedChatFiles].filter(([path]) => !listed.has(path));
+  return {
+    entries,
+    stale,
+    hasLostChats: stale.some(([, { persistedChatTarget: target }]) => !isRemoved(target.chat_id)),
+  };
 }
 
 export async function writeStorageSnapshot(
@@ -75,14 +79,18 @@ export async function writeStorageSnapshot(
 
   for (const { path, target, chat } of entries) {
     if (slices.isOver) await slices.next();
-    const { written: writtenBefore, ...before } = known.chats.get(path) ?? { target };
+    const { written: writtenBefore, ...before } = known.persistedChatFiles.get(path) ?? {
+      persistedChatTarget: target,
+    };
     chats.set(path, before);
     // What isn't loaded holds nothing that its file doesn't hold.
     if (isUnwritableChat(chat)) continue;
     try {
       const fingerprint = computeChatFingerprint(chat);
       const mayHaveChanged =
-        request.everything || request.dirtyChatIds.has(chat.id) || before.fingerprint !== fingerprint;
+        request.everything ||
+        request.dirtyChatIds.has(chat.id) ||
+        before.persistedChatFingerprint !== fingerprint;
       if (!mayHaveChanged) continue;
       const { chatJson, chatHash, length, written } = await serializeChatForStorage(
         chat,
@@ -90,22 +98,27 @@ export async function writeStorageSnapshot(
         writtenBefore,
       );
       lastFlushLargestChatChars = Math.max(lastFlushLargestChatChars, length);
-      if (chatHash !== before.hash) {
+      if (chatHash !== before.persistedChatHash) {
         // A prompt that has gone from the record back to the composer stands in the page's storage alone.
         await whenStorageIsKept();
         const result = await client.commitWithRecovery(target, chatJson);
         if (!result.success) throw new Error(result.error);
       }
-      chats.set(path, { target, hash: chatHash, fingerprint, written });
+      chats.set(path, {
+        persistedChatTarget: target,
+        persistedChatHash: chatHash,
+        persistedChatFingerprint: fingerprint,
+        written,
+      });
     } catch (error) {
       console.error('[STORAGE] Chat write failed:', path, error);
       failures += 1;
       // The write may have arrived all the same, so nothing is sure about the file.
-      chats.set(path, { target });
+      chats.set(path, { persistedChatTarget: target });
     }
   }
 
-  if (manifest !== known.manifest || hasLostChats) {
+  if (manifest !== known.persistedManifestJson || hasLostChats) {
     const written =
       !hasLostChats && (await request.mayReplaceManifest(chats))
         ? await client.commitWithRecovery({ kind: 'manifest' }, encodeJson(manifest))
@@ -119,8 +132,8 @@ export async function writeStorageSnapshot(
         lastFlushLargestChatChars,
         known: {
           projectIds: new Set([...known.projectIds, ...mayBeStored]),
-          chats: new Map([...chats, ...stale]),
-          manifest: null,
+          persistedChatFiles: new Map([...chats, ...stale]),
+          persistedManifestJson: null,
         },
         committed: false,
         manifestIsStale: hasLostChats || written?.code === 'STORAGE_STALE_REVISION',
@@ -138,14 +151,18 @@ export async function writeStorageSnapshot(
   }
   return {
     lastFlushLargestChatChars,
-    known: { projectIds, chats, manifest },
+    known: { projectIds, persistedChatFiles: chats, persistedManifestJson: manifest },
     committed: failures === 0,
     manifestIsStale: false,
   };
 }
 
-async function deleteStaleChat(client: StorageClient, path: string, { target }: KnownChat): Promise<boolean> {
-  const result = await client.deleteStorageFile(target);
+async function deleteStaleChat(
+  client: StorageClient,
+  path: string,
+  { persistedChatTarget }: KnownChat,
+): Promise<boolean> {
+  const result = await client.deleteStorageFile(persistedChatTarget);
   if (!result.success) console.error('[STORAGE] Failed to delete stale chat file:', path, result.error);
   return result.success;
 }
@@ -164,7 +181,10 @@ export function handOverSnapshot(
   const { entries, stale, hasLostChats } = compareWithStore(paths, request);
   for (const { path, target, chat } of entries) {
     if (isUnwritableChat(chat)) continue;
-    if (dirtyChatIds.has(chat.id) || known.chats.get(path)?.fingerprint !== computeChatFingerprint(chat)) {
+    if (
+      dirtyChatIds.has(chat.id) ||
+      known.persistedChatFiles.get(path)?.persistedChatFingerprint !== computeChatFingerprint(chat)
+    ) {
       client.handOver(target, storedRecord(chat));
     }
   }
@@ -172,6 +192,7 @@ export function handOverSnapshot(
   // A manifest that seems unchanged is handed over too: a running save may be about to write a list that has been taken
   // back since.
   client.handOver({ kind: 'manifest' }, JSON.parse(serializeManifest(request.projects, paths)));
-  if (request.mayDelete) for (const [, { target }] of stale) client.handOver(target, null);
+  if (request.mayDelete)
+    for (const [, { persistedChatTarget }] of stale) client.handOver(persistedChatTarget, null);
   return true;
 }

@@ -68,7 +68,7 @@ export class ProjectSyncManager implements ProjectSyncManagerApi {
       lastFlushLargestChatChars: () => this.durable?.lastFlushLargestChatChars ?? 0,
       isReady: () => this.treeIsInStore,
       flush: () => this.flush(),
-      onChange: () => hub.messageRenderer.renderStorageSaveStatus(),
+      renderLocalSaveStatus: () => hub.messageRenderer.renderStorageSaveStatus(),
     });
   }
 

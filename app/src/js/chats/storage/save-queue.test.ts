@@ -14,7 +14,7 @@ beforeEach(() => {
   queue = new SaveQueue({
     lastFlushLargestChatChars: () => 0,
     isReady: () => isReady,
-    onChange() {},
+    renderLocalSaveStatus() {},
     async flush() {
       flushes.push(Date.now());
       if (flushMs) await new Promise((resolve) => setTimeout(resolve, flushMs));

@@ -1,6 +1,6 @@
 /** Turns save requests into one flush at a time, soon enough and not too often, and tries again after a failure. */
 
-const SHORTEST_SAVE_DELAY_MS = 150;
+const localSaveDelayMs = 150;
 /** What a crash can cost at most. */
 const LONGEST_SAVE_DELAY_MS = 2000;
 const CHARS_PER_DELAY_MS = 5000;
@@ -13,7 +13,7 @@ const PAUSE_PER_SAVE = 9;
 /** A chat is written whole, so a large one that is being streamed into is written less often. */
 export function saveDelayFor(lastFlushLargestChatChars: number): number {
   const cost = Math.round(lastFlushLargestChatChars / CHARS_PER_DELAY_MS);
-  return Math.min(LONGEST_SAVE_DELAY_MS, Math.max(SHORTEST_SAVE_DELAY_MS, cost));
+  return Math.min(LONGEST_SAVE_DELAY_MS, Math.max(localSaveDelayMs, cost));
 }
 
 function retryDelayAfter(failures: number): number {
@@ -30,7 +30,7 @@ export interface SaveQueueOptions {
   /** Whether the save succeeded; null for one that isn't to be tried again. */
   flush: () => Promise<boolean | null>;
   /** A flush has begun or ended. */
-  onChange: () => void;
+  renderLocalSaveStatus: () => void;
 }
 
 export class SaveQueue {
@@ -90,7 +90,7 @@ export class SaveQueue {
     this.running = flush;
     const { waiting } = this;
     this.waiting = [];
-    this.options.onChange();
+    this.options.renderLocalSaveStatus();
     const saved = await flush;
     this.running = null;
     const endedAt = performance.now();
@@ -98,7 +98,7 @@ export class SaveQueue {
     this.note(saved);
     if (saved === false) this.waiting.unshift(...waiting);
     else for (const resolve of waiting) resolve();
-    this.options.onChange();
+    this.options.renderLocalSaveStatus();
     if (this.saveToStorageQueued) {
       this.saveToStorageQueued = false;
       this.request();

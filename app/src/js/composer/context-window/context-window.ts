@@ -1,6 +1,6 @@
 /** How full a chat's context window is: the readings stand in the chat's activities, the newest last. */
 
-import { isRecord, readNumber, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 import type { Chat, ChatActivity, ContextWindowUsage } from '../../core/records.ts';
 import {
   normalizeContextWindowUsage,
@@ -46,15 +46,15 @@ export function contextWindowUsageEquals(
 function toSnapshot(activity: ChatActivity): ContextWindowSnapshot | null {
   if (activity?.kind !== KIND || !isRecord(activity.payload)) return null;
   const stored = activity.payload;
-  const maxTokens = readNumber(stored.maxTokens);
-  const totalProcessedTokens = readNumber(stored.totalProcessedTokens);
-  const usedTokens = readNumber(stored.usedTokens) ?? 0;
+  const maxTokens = toFiniteNumber(stored.maxTokens);
+  const totalProcessedTokens = toFiniteNumber(stored.totalProcessedTokens);
+  const usedTokens = toFiniteNumber(stored.usedTokens) ?? 0;
   if (usedTokens <= 0) return null;
   // Earlier versions stored readings as they came.
   const tokens = reconcileOverflowingUsedTokens({
     usedTokens,
     maxTokens,
-    lastUsedTokens: readNumber(stored.lastUsedTokens),
+    lastUsedTokens: toFiniteNumber(stored.lastUsedTokens),
     totalProcessedTokens,
   });
   if (!tokens) return null;

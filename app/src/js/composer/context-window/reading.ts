@@ -1,5 +1,5 @@
 /** A report of the helper on how full a chat's context window is, checked and put right. */
-import { isRecord, readNumber, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 import type { ContextWindowUsage } from '../../core/records.ts';
 
 /** A true reading passes the window by one turn's output at most, just before the provider compacts. */
@@ -75,7 +75,7 @@ export function normalizeContextWindowUsage(
   { fallbackProvider = 'claude', fallbackModel = '' }: UsageFallbacks = {},
 ): ContextWindowUsage | null {
   if (!isRecord(payload)) return null;
-  const number = (name: string) => readNumber(readField(payload, name));
+  const number = (name: string) => toFiniteNumber(readField(payload, name));
   const count = (name: string, least = 0) => {
     const value = number(name);
     return value !== null && value >= least ? Math.round(value) : undefined;

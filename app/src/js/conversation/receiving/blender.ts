@@ -2,7 +2,7 @@
 import { updateBlenderInstallToast } from '../../cards/blender/blender-install-toast.ts';
 import { cutText } from '../../core/cut-text.ts';
 import type { Hub } from '../../core/hub.ts';
-import { readNumber, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { readText, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 import type { FrameContext } from './frame-context.ts';
 import { parseContent } from './payload.ts';
 
@@ -20,9 +20,9 @@ export function onBlenderImportProgress(hub: Hub, { msg }: FrameContext): void {
   if (!chatId || !hub.store.isChatProcessing(chatId)) return;
   hub.statusManager.applyBlenderImportProgress(chatId, {
     phase: readText(msg.phase),
-    done: readNumber(msg.done) ?? 0,
-    total: readNumber(msg.total) ?? 0,
-    objects: readNumber(msg.objects) ?? 0,
+    done: toFiniteNumber(msg.done) ?? 0,
+    total: toFiniteNumber(msg.total) ?? 0,
+    objects: toFiniteNumber(msg.objects) ?? 0,
     text: cutText(readText(msg.text), MAX_PROGRESS_TEXT_LENGTH),
   });
 }

@@ -2,7 +2,7 @@
 import { accountIdForApiKey } from '../../core/account-key.ts';
 import { accountOfChat, accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
-import { readNumber } from '../../core/outside-values.ts';
+import { toFiniteNumber } from '../../core/outside-values.ts';
 import type { TurnCostMeta } from '../../core/records.ts';
 import { MANAGED_TURN_COST, OWN_TURN_COST } from '../../models/turn-cost-meta.ts';
 import { costOfRunningTurn } from '../../timeline/turns/turn-costs.ts';
@@ -33,7 +33,7 @@ function chargeLatestTurn(hub: Hub, chatId: string, charge: number, meta: TurnCo
 /** Turns on the user's own subscription. */
 export function onQuorvexActionsCost(hub: Hub, ctx: FrameContext): void {
   const chatId = ctx.targetChatId;
-  const charge = readNumber(ctx.msg.cost);
+  const charge = toFiniteNumber(ctx.msg.cost);
   if (chatId && charge && !isManagedTurn(hub, chatId)) {
     chargeLatestTurn(hub, chatId, charge, OWN_TURN_COST);
   }
@@ -43,14 +43,14 @@ export function onQuorvexActionsCost(hub: Hub, ctx: FrameContext): void {
 export function onQuorvexCreditsCost(hub: Hub, ctx: FrameContext): void {
   const { msg, targetChatId: chatId } = ctx;
   const content = readFields(msg.content);
-  const charge = readNumber(
+  const charge = toFiniteNumber(
     msg.credits_charged ?? msg.creditsCharged ?? content.credits_charged ?? content.creditsCharged,
   );
   if (!chatId || charge === null || charge <= 0) return;
 
   const chat = ctx.getTargetChat();
   const latestIndex = getLatestTurnMessageIndex(chat ? wholeTimeline(chat) : []);
-  const chargedIndex = readNumber(msg.message_index ?? content.message_index) || latestIndex;
+  const chargedIndex = toFiniteNumber(msg.message_index ?? content.message_index) || latestIndex;
   // While a rewind is open, the latest turn is over too, and its reply lies in the backup.
   const isOver = chargedIndex < latestIndex || Boolean(chat?.editBackup);
   if (Number.isInteger(chargedIndex) && chargedIndex > 0 && isOver) {

@@ -1,5 +1,5 @@
 import type { Hub } from '../../core/hub.ts';
-import { isRecord, readNumber } from '../../core/outside-values.ts';
+import { isRecord, toFiniteNumber } from '../../core/outside-values.ts';
 import type { FrameContext } from '../receiving/frame-context.ts';
 import { readFields } from '../receiving/payload.ts';
 
@@ -12,9 +12,9 @@ function findReason(openItems: number, isAwaitingRetry: boolean): string {
 export function onDeadAir(hub: Hub, { msg, targetChatId }: FrameContext): void {
   if (!targetChatId) return;
   const fields = readFields(msg.content);
-  const budgetMs = readNumber(fields.budget_ms) ?? 0;
-  const silenceMs = readNumber(fields.silence_ms);
-  const openItems = readNumber(fields.open_items) ?? 0;
+  const budgetMs = toFiniteNumber(fields.budget_ms) ?? 0;
+  const silenceMs = toFiniteNumber(fields.silence_ms);
+  const openItems = toFiniteNumber(fields.open_items) ?? 0;
   hub.aiProviderAnalytics.trackProviderFail({
     chatId: targetChatId,
     source: 'dead_air_watchdog',

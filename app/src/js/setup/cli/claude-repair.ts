@@ -5,7 +5,7 @@ import type {
   SetupFlowApi,
   SetupResult,
 } from '../../core/contracts/setup.ts';
-import { asRecord, readNumber, readText } from '../../core/outside-values.ts';
+import { asRecord, readText, toFiniteNumber } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
 import { askHost, lacksRoute, orUnreachable } from '../helper-setup.ts';
 
@@ -60,7 +60,7 @@ export async function reinstallClaudeCliViaHelper(
   }
 }
 
-const count = (value: unknown): number => Math.max(0, readNumber(value) ?? 0);
+const count = (value: unknown): number => Math.max(0, toFiniteNumber(value) ?? 0);
 const megabytes = (bytes: number): string => `${(bytes / BYTES_PER_MB).toFixed(1)} MB`;
 
 function describeDownload(received: number, total: number): string {

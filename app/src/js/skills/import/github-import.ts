@@ -1,6 +1,6 @@
 /** Fetches the skills behind a link, every file at one commit, and only the Markdown that can fit. */
 
-import { asRecord, isRecord, readNumber, readText } from '../../core/outside-values.ts';
+import { asRecord, isRecord, readText, toFiniteNumber } from '../../core/outside-values.ts';
 import { services } from '../../core/service-settings.ts';
 import { counted } from '../../core/text.ts';
 import { formatBytes, LIMITS } from '../format/limits.ts';
@@ -173,7 +173,7 @@ async function gistEntries(
     const path = file === main ? SKILL_MD : readText(file.filename);
     const limit = file === main ? LIMITS.skillMdMax : LIMITS.referenceBytesMax;
     if (!isMarkdownPath(path)) entries.push({ path, text: '' });
-    else if ((readNumber(file.size) ?? 0) <= limit) {
+    else if ((toFiniteNumber(file.size) ?? 0) <= limit) {
       const included = file.truncated === false ? readText(file.content) : '';
       entries.push({ path, text: included || (await request(fetchImpl, readText(file.raw_url))) });
     }

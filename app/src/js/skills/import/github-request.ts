@@ -1,6 +1,6 @@
 /** One request to GitHub, without signing in, and what the user is told when it fails. */
 
-import { readNumber, readRecord } from '../../core/outside-values.ts';
+import { readRecord, toFiniteNumber } from '../../core/outside-values.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 
@@ -28,7 +28,7 @@ export function unexpectedAnswer(): GitHubImportError {
 }
 
 function whenToRetry(headers: Headers): string {
-  const resetSeconds = readNumber(headers.get('x-ratelimit-reset'));
+  const resetSeconds = toFiniteNumber(headers.get('x-ratelimit-reset'));
   if (!resetSeconds) return 'Try again in a little while.';
   const time = new Date(resetSeconds * 1000).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' });
   return `Try again after ${time}.`;

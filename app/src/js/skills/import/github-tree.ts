@@ -1,6 +1,6 @@
 /** Which skills a repository holds, by its list of files alone. */
 
-import { isRecord, readNumber } from '../../core/outside-values.ts';
+import { isRecord, toFiniteNumber } from '../../core/outside-values.ts';
 import { SKILL_MD } from '../format/skill-md.ts';
 import type { RepoLink } from './github-link.ts';
 import { depthOf, folderOf, nameOf } from './paths.ts';
@@ -31,7 +31,7 @@ export function readTreeFiles(tree: readonly unknown[]): TreeFile[] {
     .slice(0, MAX_TREE_ENTRIES)
     .filter(isRecord)
     .flatMap(({ type, path, size }) =>
-      type === 'blob' && typeof path === 'string' ? [{ path, size: readNumber(size) ?? 0 }] : [],
+      type === 'blob' && typeof path === 'string' ? [{ path, size: toFiniteNumber(size) ?? 0 }] : [],
     );
 }
 

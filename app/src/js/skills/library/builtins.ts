@@ -1,6 +1,13 @@
 /** The skills that come with the account: read from the edge's package, and cached on this device. */
 
-import { asRecord, isRecord, readList, readNumber, readRecord, readText } from '../../core/outside-values.ts';
+import {
+  asRecord,
+  isRecord,
+  readList,
+  readRecord,
+  readText,
+  toFiniteNumber,
+} from '../../core/outside-values.ts';
 import { getRaw, KEYS, set } from '../../core/storage.ts';
 import { normalizeSkill, type Skill, slugify } from '../format/skill-format.ts';
 import { SKILL_MD } from '../format/skill-md.ts';
@@ -58,7 +65,7 @@ export function builtinsFromPackage(packageFiles: unknown): BuiltinSkill[] {
 export function readBuiltinsCache(nowMs: number): { skills: BuiltinSkill[]; isFresh: boolean } {
   const cache = readRecord(getRaw(KEYS.skillsBuiltins));
   const skills = readList(cache?.skills).filter(isRecord).flatMap(readBuiltin);
-  const ageMs = nowMs - (readNumber(cache?.fetched_at) ?? 0);
+  const ageMs = nowMs - (toFiniteNumber(cache?.fetched_at) ?? 0);
   return { skills, isFresh: skills.length > 0 && ageMs < CACHE_LIFETIME_MS };
 }
 

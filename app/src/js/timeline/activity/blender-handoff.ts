@@ -18,7 +18,7 @@ import { ChatMap } from '../../core/chat-map.ts';
 import type { BlenderImportProgress, BlenderPreviewFields } from '../../core/contracts/timeline.ts';
 import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
-import { readNumber, readText, readTrimmedText } from '../../core/outside-values.ts';
+import { readText, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 import type { BlenderPreviewItem, Chat } from '../../core/records.ts';
 import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { appendLive, messageList } from '../list/message-list.ts';
@@ -31,7 +31,7 @@ function readSnapshot(frame: BlenderPreviewFields): BlenderPreviewSnapshot | nul
   if (!path) return null;
   const name = readTrimmedText(frame.name);
   const tool = frame.tool === 'import' || frame.tool === 'rig' ? frame.tool : 'run_python';
-  return { path, objects: readNumber(frame.objects) ?? 0, tool, ...(name && { name }) };
+  return { path, objects: toFiniteNumber(frame.objects) ?? 0, tool, ...(name && { name }) };
 }
 
 export class BlenderHandoff {

@@ -33,7 +33,7 @@ import * as compaction from '../reasoning/compaction.ts';
 import * as reasoning from '../reasoning/reasoning.ts';
 import { installThinkingToggle } from '../reasoning/thinking-block.ts';
 import { getCurrentActionCostMeta } from '../turns/footers.ts';
-import { installMetaTimes } from '../turns/meta-rows.ts';
+import { installMetaTimes } from '../turns/message-meta.ts';
 import * as turnCosts from '../turns/turn-costs.ts';
 import { appendLiveReply, createUserBubble } from './bubbles.ts';
 import { foldFinishedTurn, renderTimeline } from './full-render.ts';

@@ -7,7 +7,7 @@ import { el } from '../../ui/dom.ts';
 import { isFooterReplyItem } from '../list/item-rules.ts';
 import { findTagged, messageList } from '../list/message-list.ts';
 import { chargesOf, costOf } from './costs.ts';
-import { createCopyButton, createMetaButton, createMetaTime } from './meta-rows.ts';
+import { createCopyButton, createMetaButton, createMetaTime } from './message-meta.ts';
 import { formatTurnDuration } from './turn-duration.ts';
 import { collectTurnReplyText, findTimelineIndexById, opensTurn } from './turns.ts';
 

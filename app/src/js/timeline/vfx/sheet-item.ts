@@ -1,6 +1,6 @@
 /** The record of an effect's frames. Frames and stored chats may hold anything, so both are cleaned here. */
 import { cutText } from '../../core/cut-text.ts';
-import { isRecord, readList, readNumber, readTrimmedText } from '../../core/outside-values.ts';
+import { isRecord, readList, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { TimelineItem, VfxFrame, VfxSheetItem } from '../../core/records.ts';
 
@@ -20,7 +20,7 @@ export function isVfxFrameMessage(message: Message): boolean {
 }
 
 function readWholeNumber(value: unknown, least: number, most: number): number | null {
-  const number = readNumber(value);
+  const number = toFiniteNumber(value);
   return number !== null && Number.isInteger(number) && number >= least && number <= most ? number : null;
 }
 
@@ -29,7 +29,7 @@ export function sanitizeVfxFrame(raw: unknown): VfxFrame | null {
   if (!isRecord(raw)) return null;
   const path = readTrimmedText(raw.path);
   if (!path) return null;
-  const time = readNumber(raw.time);
+  const time = toFiniteNumber(raw.time);
   const view = VIEWS.find((known) => known === readTrimmedText(raw.view).toLowerCase());
   const focus = cutText(readTrimmedText(raw.focus), FOCUS_MAX);
   const width = readWholeNumber(raw.width, 1, MAX_SIDE_PX);
