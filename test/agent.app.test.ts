@@ -25,7 +25,11 @@ afterEach(async () => {
 });
 
 /** Runs one turn and gives all its frames but those of the shell. */
-async function runTurn(prompt: string, fields: Partial<OutboundUserMessage> = {}, steer = ''): Promise<InboundFrame[]> {
+async function runTurn(
+  prompt: string,
+  fields: Partial<OutboundUserMessage> = {},
+  steer = '',
+): Promise<InboundFrame[]> {
   const socket = new WebSocket(`ws://localhost:${helper.port}/ws`, [
     'quorvex.v1',
     `quorvex.auth.${helper.token}`,
