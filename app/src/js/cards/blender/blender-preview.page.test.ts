@@ -50,6 +50,7 @@ let scroller: HTMLElement;
 beforeAll(async () => {
   vi.stubGlobal('quorvexViewerLibrary', {
     ModelScene: FakeScene,
+    drawsInSoftware: false,
     async loadModel(url: string) {
       const path = new URL(url, location.href).searchParams.get('path') ?? '';
       loaded.push(path);

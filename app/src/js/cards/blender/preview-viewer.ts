@@ -60,6 +60,10 @@ export class PreviewViewer {
     return this.lifetime.signal.aborted;
   }
 
+  private get movesByItself(): boolean {
+    return !prefersReducedMotion() && this.library?.drawsInSoftware === false;
+  }
+
   async start(): Promise<void> {
     const { container, stage } = this;
     elementLifetime(container).addEventListener('abort', () => this.owner.closeViewer(this), {
@@ -120,7 +124,7 @@ export class PreviewViewer {
   private setup(library: ViewerLibrary): ModelScene | null {
     try {
       this.scene = new library.ModelScene({
-        turns: !prefersReducedMotion(),
+        turns: this.movesByItself,
         onChange: () => this.requestFrame(),
       });
     } catch (error) {
@@ -219,7 +223,7 @@ export class PreviewViewer {
       return;
     }
     if (!this.animationControls) {
-      this.playing = !prefersReducedMotion();
+      this.playing = this.movesByItself;
       this.animationTime = 0;
       this.animationControls = new AnimationControls(this.container, {
         onToggle: () => {
