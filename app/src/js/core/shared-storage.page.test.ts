@@ -62,6 +62,10 @@ test('each page goes on with what the other has changed and deleted, secrets exc
   await openSharedStorage();
   set('model', 'new');
   await vi.waitFor(() => expect(host.entries).toEqual({ theme: 'studio', tabs: '[1]', model: 'new' }));
+  for (const theme of ['dark', 'studio']) {
+    set('theme', theme);
+    await vi.waitFor(() => expect(host.entries.theme).toBe(theme));
+  }
 
   const firstPage = switchPage({});
   await openSharedStorage();

@@ -270,6 +270,18 @@ test('a refused commit is tried again once the edge takes its key again', async 
   expect(sent()).toEqual(['a as account', 'a as account']);
 });
 
+test('a commit that is refused while its key changes leaves under the new one', async () => {
+  answerOfSite = () => {
+    hub.apiKey = 'renewed';
+    schedule('a');
+    answerOfSite = () => new Response();
+    return new Response(null, { status: 401 });
+  };
+  await commit('a');
+  await untilNonePending();
+  expect(sent()).toEqual(['a as account', 'a as renewed']);
+});
+
 test('renames under a refused key don’t use its commit up', async () => {
   answerOfSite = () => new Response(null, { status: 401 });
   for (let rename = 0; rename < 6; rename += 1) await commit('a');

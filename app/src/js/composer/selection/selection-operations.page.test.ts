@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ModelSelection, ReasoningLevel } from '../../core/records.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
+import { seedReasoningLevels } from './seed.ts';
 
 const OPUS = 'claude-opus-5-5[1m]';
 
@@ -53,6 +54,20 @@ test.each<[string, string, boolean, ReasoningLevel]>([
 ])('%s with the level %s, managed %s: %s', (model, level, useQuorvexCredits, kept) => {
   hub.setReasoningLevelForModel(model, level, { useQuorvexCredits });
   expect(hub.getReasoningLevelForModel(model, { useQuorvexCredits })).toBe(kept);
+});
+
+test('each route keeps its own level for a model: there, back and after a restart', () => {
+  hub.updateModelSelection({ model: 'gpt-6-astra' });
+  hub.setReasoningLevelForModel('gpt-6-astra', 'medium');
+  hub.useQuorvexCredits = true;
+  hub.setReasoningLevelForModel('gpt-6-astra', 'high');
+  hub.useQuorvexCredits = false;
+  expect(hub.getReasoningLevelForModel()).toBe('medium');
+  hub.useQuorvexCredits = true;
+  hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+  expect(hub.getReasoningLevelForModel()).toBe('high');
+  const { own, managed } = seedReasoningLevels(null);
+  expect([own['gpt-6-astra'], managed['gpt-6-astra']]).toEqual(['medium', 'high']);
 });
 
 test.each<[string, Partial<ModelSelection>, ReasoningLevel | undefined, string[], string]>([

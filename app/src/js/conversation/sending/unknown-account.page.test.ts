@@ -34,7 +34,9 @@ const turns = () => page.hub.frames.filter((frame) => 'prompt' in frame);
 test('the first prompt of an account that was never seen waits for its settings, and the next for the first', async () => {
   const { hub } = page;
   hub.apiKey = 'never seen';
-  hub.accounts.show('never seen');
+  // Neither a look at another account nor a switch of Auto Playtest makes its route known.
+  for (const key of ['never seen', 'test-key', 'never seen']) hub.accounts.show(key);
+  hub.accounts.change('never seen', { autoPlaytest: true, hasChosenAutoPlaytest: true });
   type('one');
   type('two');
   await vi.waitFor(() => expect(endWait).toBeDefined());
