@@ -2,21 +2,18 @@
  * Who pays for a request, and how. Key, route and Auto Playtest of an account are one value, so that nothing leaves with
  * one account's key and another's route. `accountOfChat` and `accountOnScreen` are the two ways to get it.
  */
+import {
+  type AccountChange,
+  type AiModeUserChoice,
+  readAccountChanges,
+  readAiModeUserChoice,
+  shouldPreserveLocalAiModeChoice,
+} from './account-changes.ts';
 import { accountKeyOfChat, accountIdForApiKey as idOf } from './account-key.ts';
 import type { Hub } from './hub.ts';
 import { isOnScreen } from './on-screen.ts';
 import { asRecord } from './outside-values.ts';
 import { getJSON, getRaw, KEYS, remove, set } from './storage.ts';
-import { EMPTY_TEXT_HASH, hashStringInto } from './text-hash.ts';
-
-/** The user's last switch of the route. The account's settings may tell the old one for a while. */
-export interface RouteChoice {
-  /** True for the managed route. */
-  value: boolean;
-  untilMs: number;
-  /** The account's settings don't hold the choice yet. */
-  isUnsaved: boolean;
-}
 
 /** What the owner of an account has chosen for it. */
 export interface AccountChoices {
@@ -25,9 +22,7 @@ export interface AccountChoices {
   autoPlaytest: boolean;
   /** The user has chosen Auto Playtest, so no default of route and provider replaces it. */
   hasChosenAutoPlaytest: boolean;
-  /** The account's settings don't hold the user's last switch of it yet. */
-  isAutoPlaytestUnsaved: boolean;
-  routeChoice: RouteChoice | null;
+  aiModeUserChoice: AiModeUserChoice | null;
 }
 
 export interface Account {
@@ -68,20 +63,6 @@ export function accountOnScreen(hub: Hub): Account {
   return { key, choices: hub.accounts.choicesOf(key) };
 }
 
-function readRouteChoice(value: unknown): RouteChoice | null {
-  const { value: managed, untilMs, isUnsaved } = asRecord(value);
-  if (typeof managed !== 'boolean' || typeof untilMs !== 'number') return null;
-  return { value: managed, untilMs, isUnsaved: isUnsaved === true };
-}
-
-/** Earlier versions kept one for all accounts. Another account's must not be written to this one. */
-function readEarlierRouteChoice(activeKey: string): RouteChoice | null {
-  const stored = getJSON(KEYS.aiModeUserChoice, null);
-  const { account } = asRecord(stored);
-  const isOfActive = account === undefined || account === String(hashStringInto(EMPTY_TEXT_HASH, activeKey));
-  return isOfActive ? readRouteChoice(stored) : null;
-}
-
 function isOwnerUnknown(): boolean {
   const isRouteStored = getRaw(KEYS.useQuorvexCredits) !== null || getRaw(KEYS.byoSubscription) !== null;
   return isRouteStored && getRaw(KEYS.accountOnScreen) === null;
@@ -94,8 +75,7 @@ function readChoices(value: unknown): AccountChoices | null {
     useQuorvexCredits: stored.useQuorvexCredits,
     autoPlaytest: stored.autoPlaytest === true,
     hasChosenAutoPlaytest: stored.hasChosenAutoPlaytest === true,
-    isAutoPlaytestUnsaved: stored.isAutoPlaytestUnsaved === true,
-    routeChoice: readRouteChoice(stored.routeChoice),
+    aiModeUserChoice: readAiModeUserChoice(stored.aiModeUserChoice),
   };
 }
 
@@ -109,6 +89,8 @@ type ComposerChoices = Pick<
   | 'getDefaultAutoPlaytestForMode'
 >;
 
+const NONE: readonly AccountChange[] = [];
+
 /** The last known choices of every account that this machine has seen. */
 export class KnownAccounts {
   /** The account on screen. */
@@ -116,6 +98,7 @@ export class KnownAccounts {
   private isShownKnown = true;
   /** For the account on screen the composer's fields count. */
   private readonly records = new Map<string, AccountChoices>();
+  private readonly unsaved = new Map<string, readonly AccountChange[]>();
 
   constructor(private readonly composer: ComposerChoices) {}
 
@@ -125,6 +108,8 @@ export class KnownAccounts {
       const choices = readChoices(stored);
       if (choices) this.records.set(id, choices);
     }
+    for (const [id, stored] of Object.entries(asRecord(getJSON(KEYS.unsavedAccountChanges, null))))
+      this.unsaved.set(id, readAccountChanges(stored));
     const owner = getRaw(KEYS.accountOnScreen);
     if (owner) this.shownId = owner;
     // A guess until the stored projects are read, so it isn't kept.
@@ -139,7 +124,7 @@ export class KnownAccounts {
   giveToOwner(activeKey: string): void {
     if (!activeKey || !isOwnerUnknown()) return;
     this.adopt(activeKey);
-    this.change(activeKey, { routeChoice: readEarlierRouteChoice(activeKey) });
+    this.change(activeKey, { aiModeUserChoice: readAiModeUserChoice(getJSON(KEYS.aiModeUserChoice, null)) });
   }
 
   /** What the composer holds are the choices of this account. */
@@ -205,6 +190,22 @@ export class KnownAccounts {
     }
   }
 
+  /** The user's switches that the edge doesn't hold yet: another list after every change to it. */
+  unsavedChangesOf(key: string): readonly AccountChange[] {
+    return this.unsaved.get(idOf(key)) ?? NONE;
+  }
+
+  setUnsavedChanges(key: string, changes: readonly AccountChange[]): void {
+    this.unsaved.set(idOf(key), changes);
+    set(KEYS.unsavedAccountChanges, JSON.stringify(Object.fromEntries(this.unsaved)));
+  }
+
+  /** Whether the edge tells an older route than the user has chosen. */
+  isOlderRoute(key: string, told: boolean): boolean {
+    const choice = this.choicesOf(key)?.aiModeUserChoice ?? null;
+    return shouldPreserveLocalAiModeChoice(told, choice, this.unsavedChangesOf(key), Date.now());
+  }
+
   /** The route that costs nothing stands in for one that nobody knows. */
   assumedFor(key: string): AccountChoices {
     return this.unchosen(false, this.isOnScreen(key));
@@ -220,20 +221,17 @@ export class KnownAccounts {
         ? composer.autoPlaytest
         : composer.getDefaultAutoPlaytestForMode(useQuorvexCredits),
       hasChosenAutoPlaytest,
-      isAutoPlaytestUnsaved: false,
-      routeChoice: null,
+      aiModeUserChoice: null,
     };
   }
 
   private readComposer(): AccountChoices {
     const { composer } = this;
-    const { isAutoPlaytestUnsaved = false, routeChoice = null } = this.records.get(this.shownId) ?? {};
     return {
       useQuorvexCredits: composer.useQuorvexCredits,
       autoPlaytest: composer.autoPlaytest,
       hasChosenAutoPlaytest: composer.hasExplicitAutoPlaytestPreference(),
-      isAutoPlaytestUnsaved,
-      routeChoice,
+      aiModeUserChoice: this.records.get(this.shownId)?.aiModeUserChoice ?? null,
     };
   }
 
@@ -244,7 +242,7 @@ export class KnownAccounts {
     composer.hasAutoPlaytestPreference = choices.hasChosenAutoPlaytest;
     set(KEYS.useQuorvexCredits, choices.useQuorvexCredits);
     set(KEYS.byoSubscription, !choices.useQuorvexCredits);
-    if (choices.routeChoice) set(KEYS.aiModeUserChoice, JSON.stringify(choices.routeChoice));
+    if (choices.aiModeUserChoice) set(KEYS.aiModeUserChoice, JSON.stringify(choices.aiModeUserChoice));
     else remove(KEYS.aiModeUserChoice);
     set(KEYS.accountOnScreen, this.isShownKnown ? this.shownId : '');
   }

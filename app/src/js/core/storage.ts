@@ -36,6 +36,8 @@ export const KEYS = Object.freeze({
   accountOnScreen: 'quorvex_account_on_screen',
   /** The last known choices of every account, by the digest of its key. */
   accountChoices: 'quorvex_account_choices_v1',
+  /** By the same digest, what the edge doesn't hold of them yet. */
+  unsavedAccountChanges: 'quorvex_unsaved_account_changes',
 
   // behaviour
   autoPlaytest: 'quorvex_auto_playtest',

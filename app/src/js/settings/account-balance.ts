@@ -1,7 +1,6 @@
 /** The counter at the foot of the sidebar, and where its figures come from. */
 
-import { isOlderThanChoice } from '../composer/selection/ai-mode-choice.ts';
-import { type AccountChoices, accountOnScreen } from '../core/accounts.ts';
+import { accountOnScreen } from '../core/accounts.ts';
 import type { Hub } from '../core/hub.ts';
 import { resolveEdgeUrlForApiKey, resolveSiteUrlForApiKey } from '../setup/sign-in/api-validation.ts';
 import { findById } from '../ui/dom.ts';
@@ -13,19 +12,6 @@ import {
   readCharge,
   readManagedAmount,
 } from './balance.ts';
-
-/** After a change of the route that the edge has told for the account on screen: model and lists follow it. */
-export function showRoute(hub: Hub, before: Readonly<AccountChoices> | null): void {
-  const { choices } = accountOnScreen(hub);
-  // What the open chat runs on could not be worked out until now.
-  if (!before) hub.chatManager.takeOverSelection();
-  else if (choices?.useQuorvexCredits && !before.useQuorvexCredits)
-    hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
-  hub.refreshReasoningOptions();
-  hub.refreshModelOptions().catch((error: unknown) => {
-    console.warn('Failed to refresh models after use_quorvex_credits changed:', error);
-  });
-}
 
 export const edgeUrlForApiKey = (hub: Hub, apiKey: string): string =>
   resolveEdgeUrlForApiKey(apiKey, hub.config.edgeUrl);
@@ -58,9 +44,9 @@ export class AccountBalanceCounter {
   /** True when the payload held a balance. */
   applyAccountBalancePayload(payload: unknown): boolean {
     const { hub } = this;
-    const { key, choices } = accountOnScreen(hub);
+    const { key } = accountOnScreen(hub);
     const stated = getAccountPayloadManagedMode(payload);
-    const isStale = stated !== null && isOlderThanChoice(choices?.routeChoice, 'edge_balance', stated);
+    const isStale = stated !== null && hub.accounts.isOlderRoute(key, stated);
     const balance = normalizeAccountBalancePayload(payload, {
       managedRoute: isStale ? !stated : (stated ?? hub.useQuorvexCredits),
       balance: hub.accountCreditsBalance,
@@ -71,9 +57,8 @@ export class AccountBalanceCounter {
       console.log(
         `Ignoring stale account payload AI mode (${stated}); preserving recent user choice (${!stated}).`,
       );
-    } else if (stated !== null && stated !== choices?.useQuorvexCredits) {
+    } else if (stated !== null) {
       hub.accounts.change(key, { useQuorvexCredits: stated });
-      showRoute(hub, choices);
     }
     hub.applyPendingQuorvexCreditsDefaultMigration();
     hub.latestAccountBalancePayload = payload;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { chooseRouteNow } from '../composer/selection/ai-mode-choice.ts';
-import { accountOnScreen, KnownAccounts } from '../core/accounts.ts';
+import { setAutoPlaytest } from '../composer/selection/auto-playtest.ts';
+import { switchRoute } from '../composer/selection/route-switch.ts';
+import { KnownAccounts } from '../core/accounts.ts';
 import { createTestHub, type TestHub } from '../testing/test-hub.ts';
 import { byId, el } from '../ui/dom.ts';
 import { AccountBalanceCounter } from './account-balance.ts';
@@ -32,7 +33,7 @@ beforeEach(() => {
     hub.autoPlaytest = !managed;
     return true;
   };
-  sync = new AccountsInUse(hub, new AccountBalanceCounter(hub));
+  startSync();
   document.body.append(
     el('div', { id: 'actions-counter', class: 'hidden' }, el('i', { id: 'actions-bar-fill' })),
   );
@@ -45,14 +46,19 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function chooseRoute(managed: boolean): void {
-  hub.accounts.change(accountOnScreen(hub).key, { routeChoice: chooseRouteNow(managed) });
+function startSync(): void {
+  const balance = new AccountBalanceCounter(hub);
+  sync = new AccountsInUse(hub, balance);
+  Object.assign(hub.settings, {
+    applyAccountBalancePayload: (payload: unknown) => balance.applyAccountBalancePayload(payload),
+    syncAutoPlaytestToEdge: () => sync.saveAutoPlaytest(),
+    syncUseQuorvexCreditsToEdge: (managed: boolean) => sync.saveRoute(managed),
+  });
 }
 
-function toggle(): void {
-  hub.autoPlaytest = !hub.autoPlaytest;
-  sync.saveAutoPlaytest();
-}
+const chooseRoute = (managed: boolean) => void switchRoute(hub, managed);
+const toggle = () => setAutoPlaytest(hub, !hub.autoPlaytest);
+const untilSaved = () => vi.waitFor(() => expect(hub.accounts.unsavedChangesOf('test-key')).toEqual([]));
 
 test('of three quick switches the edge gets the first and the last', async () => {
   const replies: ((response: Response) => void)[] = [];
@@ -74,7 +80,7 @@ test('a refused switch goes back to what the edge holds; a refused route stays a
   await vi.waitFor(() => expect(hub.autoPlaytest).toBe(true));
   expect(localStorage.getItem('quorvex_auto_playtest_user_set')).toBe('true');
 
-  sync.saveRoute(true);
+  chooseRoute(true);
   await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(2));
   expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, false]);
   expect(written().at(-1)).toEqual({ use_quorvex_credits: true, autoPlaytest: false });
@@ -122,11 +128,7 @@ test.each([
   for (const step of steps.split(', ')) {
     if (step === 'toggle') toggle();
     else if (step === 'load') void sync.load({ refreshManagedCredits: false });
-    else {
-      Object.assign(hub, { autoPlaytest: false, useQuorvexCredits: !hub.useQuorvexCredits });
-      chooseRoute(hub.useQuorvexCredits);
-      sync.saveRoute(hub.useQuorvexCredits);
-    }
+    else chooseRoute(!hub.useQuorvexCredits);
   }
   const shown = new Set([hub.autoPlaytest]);
   hub.syncComposerFooterControls = () => shown.add(hub.autoPlaytest);
@@ -138,12 +140,15 @@ test.each([
     await answer({}).json();
     await new Promise(requestAnimationFrame);
   }
+  // What was refused goes out again.
+  await sync.load({ refreshManagedCredits: false });
+  await untilSaved();
   expect([[...shown], held.autoPlaytest]).toEqual([[expected], expected]);
 });
 
 test('settings that lack the user’s switch of the route don’t turn Auto Playtest on again', async () => {
-  Object.assign(hub, { useQuorvexCredits: true, autoPlaytest: false, hasAutoPlaytestPreference: true });
   chooseRoute(true);
+  await untilSaved();
   request.mockResolvedValueOnce(
     answer({ settingsValues: { use_quorvex_credits: false, autoPlaytest: true } }),
   );
@@ -163,7 +168,6 @@ test('automatic playtests of the edge count on the managed route only when someb
 test('for two minutes the edge can’t undo a switch of the route', () => {
   vi.useFakeTimers();
   chooseRoute(true);
-  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
   sync.apply({ use_quorvex_credits: false }, 'edge_ws');
   expect(hub.useQuorvexCredits).toBe(true);
   vi.advanceTimersByTime(120_000);
@@ -179,7 +183,6 @@ function show(key: string): void {
 
 test('a recent switch of the route holds for its own account, and is there again with it', async () => {
   chooseRoute(true);
-  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
   request.mockImplementation(async () => answer({ settingsValues: { use_quorvex_credits: false } }));
   show('another');
   await vi.waitFor(() => expect(hub.accounts.choicesOf('another')).not.toBeNull());
@@ -190,30 +193,33 @@ test('a recent switch of the route holds for its own account, and is there again
 });
 
 test.each([
-  ['was refused', 500, 'test-key', false],
-  ['was refused, under another key now', 500, 'another', true],
-  ['went through', 200, 'test-key', true],
-])('long after a switch to the own subscription that %s', async (_how, status, laterKey, managed) => {
-  request.mockImplementation(async () => answer({}, status));
-  hub.updateModelSelection({ model: 'claude-sonnet-5-5' });
-  chooseRoute(false);
-  sync.saveRoute(false);
-  const log = status === 200 ? console.log : console.error;
-  await vi.waitFor(() => expect(vi.mocked(log).mock.calls.join()).toMatch(/sync.* to edge/));
+  ['was refused', 500, {}, 'test-key', false],
+  ['was refused, under another key now', 500, {}, 'another', true],
+  ['was answered with the other route', 200, { use_quorvex_credits: true }, 'test-key', false],
+  ['went through', 200, {}, 'test-key', true],
+])(
+  'long after a switch to the own subscription that %s',
+  async (_how, status, settingsValues, laterKey, managed) => {
+    request.mockImplementation(async () => answer({ settingsValues }, status));
+    hub.updateModelSelection({ model: 'claude-sonnet-5-5' });
+    chooseRoute(false);
+    const log = managed && status === 200 ? console.log : console.error;
+    await vi.waitFor(() => expect(vi.mocked(log).mock.calls.join()).toMatch(/sync.* to edge/));
 
-  vi.setSystemTime(Date.now() + 3_600_000);
-  hub.accounts.change('another', { useQuorvexCredits: false });
-  show(laterKey);
-  hub.refreshModelOptions = vi.fn(async () => {});
-  new AccountBalanceCounter(hub).applyAccountBalancePayload({
-    use_managed_ai_credits: true,
-    actionsRemaining: 5,
-  });
-  expect(hub.useQuorvexCredits).toBe(managed);
-  // A route that a balance changes takes model and list along.
-  expect(hub.selectedModel).toBe(managed ? 'gpt-6.1-sol' : 'claude-sonnet-5-5');
-  expect(hub.refreshModelOptions).toHaveBeenCalledTimes(managed ? 1 : 0);
-});
+    vi.setSystemTime(Date.now() + 3_600_000);
+    hub.accounts.change('another', { useQuorvexCredits: false });
+    show(laterKey);
+    hub.refreshModelOptions = vi.fn(async () => {});
+    new AccountBalanceCounter(hub).applyAccountBalancePayload({
+      use_managed_ai_credits: true,
+      actionsRemaining: 5,
+    });
+    expect(hub.useQuorvexCredits).toBe(managed);
+    // A balance moves neither the open chat nor the menus.
+    expect(hub.selectedModel).toBe('claude-sonnet-5-5');
+    expect(hub.refreshModelOptions).not.toHaveBeenCalled();
+  },
+);
 
 test.each([200, 500])(
   'answers (%i) and waiting writes go to their own account, not to the one on screen',
@@ -231,8 +237,7 @@ test.each([200, 500])(
     toggle();
     toggle();
     const chosen = { useQuorvexCredits: true, autoPlaytest: false, hasChosenAutoPlaytest: true };
-    hub.accounts.change('test-key', chosen);
-    sync.saveRoute(true);
+    chooseRoute(true);
 
     const ofAnother = { useQuorvexCredits: false, autoPlaytest: true };
     hub.accounts.change('another', ofAnother);
@@ -275,7 +280,6 @@ test.each([
   ['a key whose load fails', 'another', 500],
 ])('a change to %s takes the previous balance away', async (_case, key, status) => {
   chooseRoute(true);
-  hub.useQuorvexCredits = true;
   request.mockImplementation(async () => answer({ credits_remaining: 5 }));
   await sync.load();
   expect(hub.actionsRemaining).toBe(5);
@@ -283,8 +287,8 @@ test.each([
   request.mockImplementation(async () => answer({}, status));
   show(key);
   await sync.load();
-  // A switch of the route shows the latest payload again.
-  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
+  // Each route that is told shows the latest payload again.
+  sync.apply({ use_quorvex_credits: true }, 'edge_ws');
   expect(hub.actionsRemaining).toBeNull();
   expect(document.querySelector('#actions-counter.hidden')).not.toBeNull();
 });
@@ -303,54 +307,44 @@ test('an account that was never seen gets 600 ms for its choices', async () => {
   expect(settled).toHaveBeenCalled();
 });
 
-test('a switch of the route that the end of the page has cut off goes out again, and an older answer can’t undo it', async () => {
-  request.mockReturnValue(new Promise(() => {}));
-  chooseRoute(true);
-  sync.apply({ use_quorvex_credits: true }, 'ui_optimistic');
-  sync.saveRoute(true);
-  toggle();
-  const { autoPlaytest } = hub;
-  await vi.waitFor(() => expect(written()).toHaveLength(1));
-
-  vi.setSystemTime(Date.now() + 3_600_000);
-  sync = new AccountsInUse(hub, new AccountBalanceCounter(hub));
-  request.mockClear();
-  const held = { use_quorvex_credits: false, autoPlaytest: !autoPlaytest };
-  let tellOld = () => {};
-  const toldOld = new Promise<void>((resolve) => {
-    tellOld = resolve;
-  });
-  request.mockImplementation(async (_url, init) => {
-    const old = { ...held };
-    if (init?.method !== 'PUT') {
-      await toldOld;
-      return answer({ settingsValues: old });
-    }
-    const { key, value, ...change } = JSON.parse(String(init.body));
-    return answer({ settingsValues: { ...Object.assign(held, key ? { [key]: value } : change) } });
-  });
-  const loading = sync.load({ refreshManagedCredits: false });
-  await vi.waitFor(() => expect(held).toEqual({ use_quorvex_credits: true, autoPlaytest }));
-  await vi.waitFor(() => expect(hub.accounts.choicesOf('test-key')?.routeChoice?.isUnsaved).toBe(false));
-  tellOld();
-  await loading;
-  expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, autoPlaytest]);
-});
-
 test.each([
-  // The digest of "test-key" as earlier versions stored it.
-  ['its own', '2593649543', 1],
-  ['another account’s', '1', 0],
+  // Another computer may have chosen since, so credits are spent only for a switch that is still fresh.
+  ['to the own subscription goes out again, and an older answer can’t undo it', false, false, true],
+  ['to Quorvex Credits has lapsed', true, false, true],
 ])(
-  'an earlier version’s unsaved switch is written to the active account when it is %s',
-  async (_whose, account, writes) => {
-    localStorage.setItem('quorvex_use_quorvex_credits', 'true');
-    const choice = { value: true, untilMs: 0, isUnsaved: true, account };
-    localStorage.setItem('quorvex_ai_mode_user_choice', JSON.stringify(choice));
+  'an hour after the end of the page has cut it off, a switch %s',
+  async (_what, chosen, managed, autoPlaytest) => {
+    const held = { use_quorvex_credits: !chosen, autoPlaytest: false };
+    sync.apply(held, 'edge_ws');
+    request.mockReturnValue(new Promise(() => {}));
+    chooseRoute(chosen);
+    toggle();
+    expect(written()).toHaveLength(1);
+
+    vi.setSystemTime(Date.now() + 3_600_000);
+    hub.accounts = new KnownAccounts(hub);
     hub.accounts.restore('test-key');
-    hub.accounts.giveToOwner('test-key');
-    await sync.load({ refreshManagedCredits: false });
-    expect(written().filter((change) => 'use_quorvex_credits' in change)).toHaveLength(writes);
+    startSync();
+    request.mockClear();
+    let tellOld = () => {};
+    const toldOld = new Promise<void>((resolve) => {
+      tellOld = resolve;
+    });
+    request.mockImplementation(async (_url, init) => {
+      const old = { ...held };
+      if (init?.method !== 'PUT') {
+        await toldOld;
+        return answer({ settingsValues: old });
+      }
+      const { key, value, ...change } = JSON.parse(String(init.body));
+      return answer({ settingsValues: { ...Object.assign(held, key ? { [key]: value } : change) } });
+    });
+    const loading = sync.load({ refreshManagedCredits: false });
+    await untilSaved();
+    expect(held).toEqual({ use_quorvex_credits: managed, autoPlaytest });
+    tellOld();
+    await loading;
+    expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([managed, autoPlaytest]);
   },
 );
 
@@ -377,7 +371,7 @@ test('a write that the edge never answers doesn’t hold up the next for ever', 
   );
   toggle();
   await vi.waitFor(() => expect(written()).toHaveLength(1));
-  sync.saveRoute(true);
+  chooseRoute(true);
   limit.abort();
   await vi.waitFor(() =>
     expect(written()).toContainEqual({ use_quorvex_credits: true, autoPlaytest: false }),

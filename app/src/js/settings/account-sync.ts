@@ -1,14 +1,15 @@
 /**
  * Two choices belong to an account and follow the user from one machine to the next: automatic playtests and the route.
- * What comes in, from edge or user, goes to its own account, whichever is on screen. Its source decides how far it counts.
+ * What comes in, from edge or user, goes to its own account, whichever is on screen. A switch waits in the account's list
+ * until the edge holds it.
  */
-import { chooseRouteNow, isOlderThanChoice } from '../composer/selection/ai-mode-choice.ts';
-import type { AccountSettingsValues } from '../core/contracts/settings.ts';
+import { type AccountChange, addChange, chooseAiModeNow, hasLapsed } from '../core/account-changes.ts';
+import type { AccountChoices } from '../core/accounts.ts';
+import type { EdgeSource } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
-import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount, showRoute } from './account-balance.ts';
+import { type AccountBalanceCounter, edgeUrlForApiKey, fetchAccount } from './account-balance.ts';
 import { getAccountPayloadManagedMode, MANAGED } from './balance.ts';
-import { LatestValueWriter } from './latest-value-writer.ts';
 
 /** Waits without limit. */
 const DEFAULT_SETTINGS_LOAD_TIMEOUT_MS = 0;
@@ -21,15 +22,10 @@ export interface LoadOptions {
   refreshManagedCredits?: boolean;
 }
 
-/** A switch of the user. */
-interface Choice {
-  value: boolean;
-  /** The choice's place among the user's switches; null for a route that leaves Auto Playtest as it is. */
-  number: number | null;
-}
+type Values = Readonly<Record<string, unknown>>;
 
 /** The settings of an edge answer, under their newer or their older name. */
-function valuesOf(payload: unknown): Readonly<Record<string, unknown>> | null {
+function valuesOf(payload: unknown): Values | null {
   if (!isRecord(payload)) return null;
   const values = payload.settingsValues ?? payload.settings;
   return isRecord(values) ? values : null;
@@ -38,15 +34,7 @@ function valuesOf(payload: unknown): Readonly<Record<string, unknown>> | null {
 export class AccountSync {
   /** What the edge is known to hold. */
   private confirmedAutoPlaytest: boolean | null = null;
-  /** Counts the user's switches, the route's too: each sets Auto Playtest, and no earlier request may undo that. */
-  private autoPlaytestChoices = 0;
-  private lastWrite: Promise<unknown> = Promise.resolve();
-  private readonly autoPlaytestWriter = new LatestValueWriter<Choice>((choice) =>
-    this.writeAutoPlaytest(choice),
-  );
-  private readonly routeWriter = new LatestValueWriter<Choice>((choice, hasNewer) =>
-    this.writeRoute(choice, hasNewer),
-  );
+  private isSending = false;
 
   constructor(
     private readonly hub: Hub,
@@ -58,65 +46,73 @@ export class AccountSync {
     return this.hub.accounts.choicesOf(this.key);
   }
 
+  private get unsaved() {
+    return this.hub.accounts.unsavedChangesOf(this.key);
+  }
+
   private get isOnScreen(): boolean {
     return this.hub.accounts.isOnScreen(this.key);
   }
 
-  /** Leaves Auto Playtest out, unless the switch of this number is still the latest. */
-  private stillValid<Values extends { autoPlaytest?: unknown }>(values: Values, number: number | null) {
-    const { autoPlaytest, ...others } = values;
-    return number === this.autoPlaytestChoices ? values : others;
+  // ---- what the edge tells
+
+  /** Leaves out what is older than the user's switches. */
+  apply(values: Values, source: EdgeSource, isOlder = this.unsaved.length > 0): void {
+    const { autoPlaytest, use_quorvex_credits: route } = values;
+    if (typeof route === 'boolean') {
+      if (this.hub.accounts.isOlderRoute(this.key, route)) {
+        console.log(
+          `Ignoring stale use_quorvex_credits=${route} from ${source}; preserving recent user AI mode choice.`,
+        );
+        // Values from before a switch of the route also lack its turning off of Auto Playtest.
+        return;
+      }
+      this.applyRoute(route, source);
+    }
+    if (typeof autoPlaytest === 'boolean' && !isOlder) this.applyAutoPlaytest(autoPlaytest, source);
   }
 
-  // ---- applying
-
-  apply(values: Readonly<Record<string, unknown>>, source: string): void {
-    const { autoPlaytest, use_quorvex_credits: route } = values;
-    this.applyRoute(route, source);
-    const managed = typeof route === 'boolean' ? route : this.choices?.useQuorvexCredits === true;
-    if (source === 'edge_load' && autoPlaytest === true && !this.wantsAutoPlaytest(managed)) {
+  private applyAutoPlaytest(value: boolean, source: EdgeSource): void {
+    const { hub, choices } = this;
+    const managed = choices?.useQuorvexCredits === true;
+    const provider = hub.modelProvider ?? '';
+    const isWanted = choices?.hasChosenAutoPlaytest || hub.getDefaultAutoPlaytestForMode(managed, provider);
+    if (source === 'edge_load' && value && !isWanted) {
       // The edge's own default, not a choice of the user.
-      if (this.isOnScreen) this.hub.applyDefaultAutoPlaytestForMode(managed, this.hub.modelProvider ?? '');
+      if (this.isOnScreen) hub.applyDefaultAutoPlaytestForMode(managed, provider);
       return;
     }
-    this.applyAutoPlaytest(autoPlaytest, source);
-  }
-
-  private wantsAutoPlaytest(managed: boolean): boolean {
-    const { hub, choices } = this;
-    return (
-      choices?.hasChosenAutoPlaytest || hub.getDefaultAutoPlaytestForMode(managed, hub.modelProvider ?? '')
-    );
-  }
-
-  private applyAutoPlaytest(value: unknown, source: string): void {
-    if (typeof value !== 'boolean') return;
-    const { hub, key } = this;
-    if (source.startsWith('edge')) this.confirmedAutoPlaytest = value;
-    // The user has switched it, here or elsewhere.
-    const isChosen = ['ui_optimistic', 'ui_revert', 'edge_ws'].includes(source);
-    hub.accounts.change(key, { autoPlaytest: value, ...(isChosen && { hasChosenAutoPlaytest: true }) });
+    this.confirmedAutoPlaytest = value;
+    // What the edge tells by itself, the user has switched elsewhere.
+    hub.accounts.change(this.key, {
+      autoPlaytest: value,
+      ...(source === 'edge_ws' && { hasChosenAutoPlaytest: true }),
+    });
     if (this.isOnScreen) hub.syncComposerFooterControls();
     console.log(`Applied autoPlaytest from ${source}:`, value);
   }
 
-  private applyRoute(value: unknown, source: string): void {
-    if (typeof value !== 'boolean') return;
-    const { hub, key, choices } = this;
-    if (isOlderThanChoice(choices?.routeChoice, source, value)) {
-      console.log(
-        `Ignoring stale use_quorvex_credits=${value} from ${source}; preserving recent user AI mode choice.`,
-      );
-      return;
-    }
-    if (source === 'edge_load' || source === 'edge_ws') this.noteRouteSaved(value);
-    hub.accounts.change(key, { useQuorvexCredits: value });
+  private applyRoute(value: boolean, source: EdgeSource): void {
+    const before = this.choices;
+    this.hub.accounts.change(this.key, { useQuorvexCredits: value });
     if (this.isOnScreen) {
       // The same answer again changes no model: while somebody signs in to a provider, the edge is asked repeatedly.
-      if (choices?.useQuorvexCredits !== value) showRoute(hub, choices);
+      if (before?.useQuorvexCredits !== value) this.showRoute(before);
       this.showBalanceOfRoute(value);
     }
     console.log(`Applied use_quorvex_credits from ${source}:`, value);
+  }
+
+  /** Model and lists follow the route. */
+  private showRoute(before: Readonly<AccountChoices> | null): void {
+    const { hub } = this;
+    // What the open chat runs on could not be worked out until now.
+    if (!before) hub.chatManager.takeOverSelection();
+    else if (!before.useQuorvexCredits) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
+    hub.refreshReasoningOptions();
+    hub.refreshModelOptions().catch((error: unknown) => {
+      console.warn('Failed to refresh models after use_quorvex_credits changed:', error);
+    });
   }
 
   private showBalanceOfRoute(managed: boolean): void {
@@ -129,8 +125,6 @@ export class AccountSync {
     void balance.refreshActions();
   }
 
-  // ---- loading
-
   /** Never rejects: the last known choices stay in force. */
   async load({
     timeoutMs = DEFAULT_SETTINGS_LOAD_TIMEOUT_MS,
@@ -139,21 +133,16 @@ export class AccountSync {
     const { hub, key, balance } = this;
     const hasLimit = Number.isFinite(timeoutMs) && timeoutMs > 0;
     const signal = hasLimit ? AbortSignal.timeout(timeoutMs) : undefined;
-    // The edge may answer before it has a switch that is still on its way.
-    const isWriting = this.autoPlaytestWriter.isWriting || this.routeWriter.isWriting;
-    const isUnsaved = this.choices?.isAutoPlaytestUnsaved === true;
-    const choicesBefore = isWriting || isUnsaved ? null : this.autoPlaytestChoices;
-    if (!isWriting) this.saveAgain();
+    void this.sendUnsaved();
+    const unsavedBefore = this.unsaved;
     try {
       const payload = await fetchAccount(`${edgeUrlForApiKey(hub, key)}/settings`, key, signal);
       if (payload === null) return;
       const values = valuesOf(payload);
       if (values) {
-        // Values from before a switch of the route also lack its turning off of Auto Playtest.
-        const route = values.use_quorvex_credits;
-        const isBehind =
-          typeof route === 'boolean' && isOlderThanChoice(this.choices?.routeChoice, 'edge_load', route);
-        this.apply(this.stillValid(values, isBehind ? null : choicesBefore), 'edge_load');
+        // The edge may have answered before a switch reached it, and that one may be saved by now.
+        const isOlder = unsavedBefore.length > 0 || this.unsaved !== unsavedBefore;
+        this.apply(values, 'edge_load', isOlder);
         console.log('Loaded settings from edge: autoPlaytest =', this.choices?.autoPlaytest);
       }
       // An account without settings has its mode at least, and a new one has neither.
@@ -167,63 +156,83 @@ export class AccountSync {
     }
   }
 
-  // ---- writing
+  // ---- what the user has switched
 
-  /** Writes the value in force, which the user has just set. */
+  /** The value in force, which the user has just set. */
   saveAutoPlaytest(): void {
-    const number = ++this.autoPlaytestChoices;
-    const value = this.choices?.autoPlaytest ?? this.hub.autoPlaytest;
+    const autoPlaytest = this.choices?.autoPlaytest ?? this.hub.autoPlaytest;
     // A switch: before it, the edge held the other value.
-    this.confirmedAutoPlaytest ??= !value;
-    this.hub.accounts.change(this.key, { isAutoPlaytestUnsaved: true });
-    void this.autoPlaytestWriter.push({ value, number });
+    this.confirmedAutoPlaytest ??= !autoPlaytest;
+    this.save({ autoPlaytest, madeAt: Date.now() });
   }
 
-  saveRoute(value: boolean): void {
-    const number = ++this.autoPlaytestChoices;
-    this.confirmedAutoPlaytest ??= false;
-    const chosen = this.choices?.routeChoice;
-    // From before the write, so that one which hangs, or ends with the page, counts as failed too.
-    this.hub.accounts.change(this.key, {
-      isAutoPlaytestUnsaved: true,
-      ...(chosen?.value === value && { routeChoice: { ...chosen, isUnsaved: true } }),
-    });
-    void this.routeWriter.push({ value, number });
+  saveRoute(managed: boolean): void {
+    this.showBalanceOfRoute(managed);
+    this.save({ useQuorvexCredits: managed, autoPlaytest: false, madeAt: Date.now() });
   }
 
-  /** What the edge has refused, or the end of the page has cut off. */
-  private saveAgain(): void {
-    const { choices, key } = this;
-    if (choices?.isAutoPlaytestUnsaved) this.saveAutoPlaytest();
-    if (!choices?.routeChoice?.isUnsaved) return;
-    const { value } = choices.routeChoice;
-    // The choice counts as made now: the edge may yet answer with what it held before.
-    this.hub.accounts.change(key, { routeChoice: { ...chooseRouteNow(value), isUnsaved: true } });
-    void this.routeWriter.push({ value, number: null });
+  private save(change: AccountChange): void {
+    this.hub.accounts.setUnsavedChanges(this.key, addChange(this.unsaved, change));
+    void this.sendUnsaved();
   }
 
-  /** The edge is known to hold this route. */
-  private noteRouteSaved(value: boolean): void {
-    const chosen = this.choices?.routeChoice;
-    if (chosen?.isUnsaved && chosen.value === value)
-      this.hub.accounts.change(this.key, { routeChoice: { ...chosen, isUnsaved: false } });
+  private drop(change: AccountChange): void {
+    const others = this.unsaved.filter((waiting) => waiting !== change);
+    this.hub.accounts.setUnsavedChanges(this.key, others);
   }
 
-  /** The edge has Auto Playtest as the switch of this number left it, or has refused it. */
-  private noteAutoPlaytestSettled(number: number | null): void {
-    if (number === this.autoPlaytestChoices)
-      this.hub.accounts.change(this.key, { isAutoPlaytestUnsaved: false });
+  /** One after another. A switch of the route that fails stays, with all after it, until the next load or switch. */
+  private async sendUnsaved(): Promise<void> {
+    if (this.isSending) return;
+    this.isSending = true;
+    try {
+      for (let next = this.unsaved[0]; next; next = this.unsaved[0]) {
+        if (hasLapsed(next, Date.now())) this.drop(next);
+        else await this.send(next);
+        if (this.unsaved[0] === next) break;
+      }
+    } finally {
+      this.isSending = false;
+    }
   }
 
-  /** One after another: a switch of the route must not overtake, and undo, the switch of Auto Playtest after it. */
-  private put(change: object): Promise<Readonly<Record<string, unknown>> | null> {
-    const answer = this.lastWrite.then(() => this.request(change));
-    this.lastWrite = answer.catch(() => {});
-    return answer;
+  private async send(change: AccountChange): Promise<void> {
+    const { useQuorvexCredits: managed, autoPlaytest } = change;
+    const isRoute = managed !== undefined;
+    const name = isRoute ? 'use_quorvex_credits' : 'autoPlaytest';
+    const value = isRoute ? managed : autoPlaytest;
+    try {
+      const values = await this.put(isRoute ? { [name]: value, autoPlaytest } : { key: name, value });
+      // The edge may answer with what it held before. Then nobody knows whether it holds the switch now.
+      if (isRoute && values?.[name] === !managed) throw new Error('The answer tells the other route');
+      this.confirmedAutoPlaytest = autoPlaytest;
+      if (isRoute && this.unsaved.includes(change)) {
+        // What was asked for earlier may come only now.
+        this.hub.accounts.change(this.key, { aiModeUserChoice: chooseAiModeNow(managed) });
+      }
+      this.drop(change);
+      if (values) this.apply(values, 'edge_write_response');
+      console.log(`Settings synced to edge: ${name} =`, value);
+    } catch (error) {
+      if (!this.unsaved.includes(change)) {
+        console.warn(`Failed to sync stale ${name} value; retrying latest selection:`, error);
+        return;
+      }
+      console.error(`Failed to sync ${isRoute ? name : 'settings'} to edge:`, error);
+      if (!isRoute) this.revertAutoPlaytest(change);
+    }
+  }
+
+  private revertAutoPlaytest(change: AccountChange): void {
+    const { hub, key } = this;
+    this.drop(change);
+    const autoPlaytest = this.confirmedAutoPlaytest ?? !change.autoPlaytest;
+    hub.accounts.change(key, { autoPlaytest, hasChosenAutoPlaytest: true });
+    if (this.isOnScreen) hub.syncComposerFooterControls();
   }
 
   /** The values that the edge holds now, when it tells them. */
-  private async request(change: object): Promise<Readonly<Record<string, unknown>> | null> {
+  private async put(change: object): Promise<Values | null> {
     const response = await fetch(`${edgeUrlForApiKey(this.hub, this.key)}/settings`, {
       method: 'PUT',
       headers: {
@@ -236,58 +245,5 @@ export class AccountSync {
     });
     if (!response.ok) throw new Error(`Edge settings update failed (${response.status})`);
     return valuesOf(await response.json());
-  }
-
-  private async writeAutoPlaytest({ value, number }: Choice): Promise<void> {
-    const hasNewer = () => number !== this.autoPlaytestChoices;
-    if (hasNewer()) return;
-    this.apply({ autoPlaytest: value }, 'ui_optimistic');
-    try {
-      const values = await this.put({ key: 'autoPlaytest', value });
-      this.noteAutoPlaytestSettled(number);
-      const confirmed = values ? values.autoPlaytest : value;
-      if (typeof confirmed === 'boolean') this.confirmedAutoPlaytest = confirmed;
-      const isCurrent = !hasNewer() && this.choices?.autoPlaytest === value;
-      if (values && isCurrent) this.apply(values, 'edge_write_response');
-      console.log('Settings synced to edge: autoPlaytest =', value);
-    } catch (error) {
-      if (hasNewer()) {
-        console.warn('Failed to sync stale autoPlaytest value; retrying latest selection:', error);
-        return;
-      }
-      this.noteAutoPlaytestSettled(number);
-      this.apply({ autoPlaytest: this.confirmedAutoPlaytest }, 'ui_revert');
-      console.error('Failed to sync settings to edge:', error);
-    }
-  }
-
-  /** A change of route turns automatic playtests off, here and at the edge. */
-  private async writeRoute({ value, number }: Choice, hasNewer: () => boolean): Promise<void> {
-    const change: AccountSettingsValues = { use_quorvex_credits: value, autoPlaytest: false };
-    const apply = (values: Readonly<Record<string, unknown>>, source: string) =>
-      this.apply(this.stillValid(values, number), source);
-    apply(change, 'ui_optimistic');
-    try {
-      let values = await this.put(this.stillValid(change, number));
-      this.noteAutoPlaytestSettled(number);
-      if (typeof values?.use_quorvex_credits === 'boolean' && values.use_quorvex_credits !== value) {
-        console.log(
-          'Ignoring stale use_quorvex_credits sync response; preserving local managed credits mode.',
-        );
-        values = { ...values, ...change };
-      } else if (!hasNewer()) {
-        this.noteRouteSaved(value);
-      }
-      const isCurrent = !hasNewer() && this.choices?.useQuorvexCredits === value;
-      if (values && isCurrent) apply(values, 'edge_write_response');
-      console.log('Settings synced to edge: use_quorvex_credits =', value);
-    } catch (error) {
-      if (hasNewer()) {
-        console.warn('Failed to sync stale use_quorvex_credits value; retrying latest selection:', error);
-        return;
-      }
-      apply(change, 'ui_preserve');
-      console.error('Failed to sync use_quorvex_credits to edge:', error);
-    }
   }
 }

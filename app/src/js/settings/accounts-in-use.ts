@@ -1,4 +1,5 @@
 import { accountOnScreen } from '../core/accounts.ts';
+import type { EdgeSource } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { isRecord } from '../core/outside-values.ts';
 import { withTimeout } from '../core/with-timeout.ts';
@@ -46,7 +47,7 @@ export class AccountsInUse {
     if (key) await this.of(key).load(options);
   }
 
-  apply(values: unknown, source: string, key = accountOnScreen(this.hub).key): void {
+  apply(values: unknown, source: EdgeSource, key = accountOnScreen(this.hub).key): void {
     if (isRecord(values)) this.of(key).apply(values, source);
   }
 

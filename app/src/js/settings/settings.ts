@@ -3,7 +3,7 @@
 import { RenderStyleSettingsPanel } from '../cards/renders/render-style-panel.ts';
 import { accountOnScreen } from '../core/accounts.ts';
 import { openExternalUrl } from '../core/community-links.ts';
-import type { SettingsApi } from '../core/contracts/settings.ts';
+import type { EdgeSource, SettingsApi } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';
 import { services } from '../core/service-settings.ts';
@@ -292,7 +292,7 @@ export class Settings implements SettingsApi {
     return this.accounts.load(options);
   }
 
-  applySettingsValues(values: unknown, source = 'edge', key?: string): void {
+  applySettingsValues(values: unknown, source: EdgeSource, key?: string): void {
     this.accounts.apply(values, source, key);
   }
 

@@ -1,6 +1,6 @@
+import { chooseAiModeNow } from '../../core/account-changes.ts';
 import { accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
-import { chooseRouteNow } from './ai-mode-choice.ts';
 
 /**
  * The user's own switch of the route, for the account on screen. It is in force when this returns; the promise, which
@@ -10,7 +10,7 @@ export function switchRoute(hub: Hub, managed: boolean): Promise<void> {
   const { key, choices } = accountOnScreen(hub);
   hub.accounts.change(key, {
     useQuorvexCredits: managed,
-    routeChoice: chooseRouteNow(managed),
+    aiModeUserChoice: chooseAiModeNow(managed),
     // The edge hears of this together with the route.
     autoPlaytest: false,
     hasChosenAutoPlaytest: true,

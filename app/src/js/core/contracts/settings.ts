@@ -2,11 +2,8 @@
 import type { PromptSkill } from '../../protocol/frames.ts';
 import type { DiffTheme } from '../records.ts';
 
-export interface AccountSettingsValues {
-  autoPlaytest?: boolean;
-  use_quorvex_credits?: boolean;
-  [field: string]: unknown;
-}
+/** How the edge came to tell values: asked at a load, by itself, or in answer to a write. */
+export type EdgeSource = 'edge_load' | 'edge_ws' | 'edge_write_response';
 
 export interface AccountBalance {
   /** `managed_ai_credits`, `quorvex_actions`, or what else the edge may name. */
@@ -37,7 +34,7 @@ export interface SettingsApi {
   /** The user's choice stays in force when the write fails or the edge answers otherwise. */
   syncUseQuorvexCreditsToEdge(value: boolean): void;
   /** The values belong to the account on screen unless a key is given. */
-  applySettingsValues(values: unknown, source: string, key?: string): void;
+  applySettingsValues(values: unknown, source: EdgeSource, key?: string): void;
   /** Shows the balance of an account payload; false when it holds none. */
   applyAccountBalancePayload(payload: unknown): boolean;
   /** Takes a charge off the shown balance at once. */
