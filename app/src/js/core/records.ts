@@ -320,7 +320,7 @@ export interface ImageItem extends TimelineBase {
   source: 'studio' | 'blender';
 }
 
-export interface RenderImage {
+export interface RenderGalleryImage {
   name: string;
   path: string;
   width?: number;
@@ -333,7 +333,7 @@ export interface RenderGalleryItem extends TimelineBase {
   type: 'render_gallery';
   title: string;
   dir: string;
-  images: RenderImage[];
+  images: RenderGalleryImage[];
 }
 
 export interface VfxFrame {

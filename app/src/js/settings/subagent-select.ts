@@ -19,11 +19,11 @@ export function syncCodexPlaytestSubagentSelect(hub: Hub): void {
     );
   }
   select.value = current;
-  const showCaption = () => {
+  const syncCodexPlaytestSubagentSelectLabel = () => {
     byId('codex-playtest-subagent-selected-label').textContent = select.selectedOptions[0]?.text ?? 'Auto';
   };
   // A property, since this runs each time the settings open.
-  select.onchange = showCaption;
-  showCaption();
+  select.onchange = syncCodexPlaytestSubagentSelectLabel;
+  syncCodexPlaytestSubagentSelectLabel();
   hub.syncComposerDropdown('codex-playtest-subagent-control');
 }

@@ -198,7 +198,7 @@ function createAnswers(hub: TestHub): Answers {
     aiProviderAnalytics: { emit: unanswered },
     composerDropdowns: { applyDefaultAutoPlaytestForMode: () => false },
     diffPreview: {
-      createElement: unanswered,
+      renderMessage: unanswered,
       restoreScriptViaEdge: unanswered,
       restoreLocalFile: unanswered,
     },

@@ -18,7 +18,7 @@ type Look = 'plain' | 'success' | 'error';
 
 /** A button, the status area below it, and what the button shows at rest. */
 class UpdateRow {
-  private readonly restingContent: readonly ChildNode[];
+  private readonly defaultButtonHTML: readonly ChildNode[];
 
   constructor(
     private readonly button: HTMLButtonElement,
@@ -26,7 +26,7 @@ class UpdateRow {
     private readonly statusTextEl: HTMLElement | null,
     private readonly spinnerEl: HTMLElement | null,
   ) {
-    this.restingContent = [...button.childNodes];
+    this.defaultButtonHTML = [...button.childNodes];
   }
 
   static find(tool: 'claude' | 'codex'): UpdateRow | null {
@@ -69,7 +69,7 @@ class UpdateRow {
     this.spinnerEl?.classList.add('hidden');
     if (!this.statusTextEl?.textContent?.trim()) this.statusEl?.classList.add('hidden');
     setDisabled(this.button, false);
-    this.button.replaceChildren(...this.restingContent);
+    this.button.replaceChildren(...this.defaultButtonHTML);
   }
 }
 

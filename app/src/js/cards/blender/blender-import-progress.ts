@@ -42,7 +42,7 @@ export function startBlenderImportProgress(row: HTMLElement, now = Date.now()): 
     { class: 'progress hidden', attrs: { role: 'progressbar', 'aria-label': BLENDER_IMPORT_LABEL } },
     fill,
   );
-  const element = el('div', { class: 'blender-import-progress' }, text, time, bar);
+  const element = el('div', { class: 'status-import-progress' }, text, time, bar);
   const paintTime = () => {
     time.textContent = formatElapsed(Date.now() - importStartedAt(row));
   };

@@ -324,8 +324,8 @@ test('the row of an import counts its time and shows the reports of its own impo
     const frame = { type: 'blender_import_progress', session_id: chat.id, ...fields } as const;
     onBlenderImportProgress(hub, createContext(hub, frame, chat.id));
   };
-  const line = () => all('.blender-import-progress').map((each) => each.textContent);
-  const filled = () => all('.blender-import-progress .progress:not(.hidden) > i')[0]?.style.width;
+  const line = () => all('.status-import-progress').map((each) => each.textContent);
+  const filled = () => all('.status-import-progress .progress:not(.hidden) > i')[0]?.style.width;
   hub.startProcessingChat(chat.id);
   report({ text: 'An earlier import', done: 1, total: 2 });
   vi.advanceTimersByTime(10);

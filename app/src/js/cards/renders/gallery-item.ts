@@ -2,7 +2,7 @@
 import { cutText } from '../../core/cut-text.ts';
 import { isRecord, readList, readTrimmedText, toFiniteNumber } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
-import type { RenderGalleryItem, RenderImage, TimelineItem } from '../../core/records.ts';
+import type { RenderGalleryImage, RenderGalleryItem, TimelineItem } from '../../core/records.ts';
 import { counted, lastNameOf } from '../../core/text.ts';
 
 const MAX_IMAGES = 500;
@@ -39,7 +39,7 @@ function nameOfFile(path: string): string {
   return file.replace(/\.[^.]*$/, '') || file;
 }
 
-function sanitizeImage(raw: unknown): RenderImage | null {
+function sanitizeImage(raw: unknown): RenderGalleryImage | null {
   if (!isRecord(raw)) return null;
   const path = readTrimmedText(raw.path);
   if (!path) return null;
@@ -56,8 +56,8 @@ function sanitizeImage(raw: unknown): RenderImage | null {
 }
 
 /** One image for each path: in its first place, with its last values. */
-export function sanitizeRenderGalleryImages(list: unknown): RenderImage[] {
-  const byPath = new Map<string, RenderImage>();
+export function sanitizeRenderGalleryImages(list: unknown): RenderGalleryImage[] {
+  const byPath = new Map<string, RenderGalleryImage>();
   for (const raw of readList(list)) {
     const image = sanitizeImage(raw);
     if (image) byPath.set(image.path, image);
@@ -65,7 +65,10 @@ export function sanitizeRenderGalleryImages(list: unknown): RenderImage[] {
   return [...byPath.values()].slice(0, MAX_IMAGES);
 }
 
-export function mergeRenderGalleryImages(stored: unknown, incoming: readonly RenderImage[]): RenderImage[] {
+export function mergeRenderGalleryImages(
+  stored: unknown,
+  incoming: readonly RenderGalleryImage[],
+): RenderGalleryImage[] {
   return sanitizeRenderGalleryImages([...readList(stored), ...incoming]);
 }
 
@@ -101,7 +104,7 @@ export function upsertRenderGalleryItem(
   return { item: copy, created: true, updated: known };
 }
 
-export function describeCount(images: readonly RenderImage[]): string {
+export function describeCount(images: readonly RenderGalleryImage[]): string {
   const uploaded = images.filter((image) => image.asset_id).length;
   const count = counted(images.length, 'image', 'images');
   return uploaded > 0 ? `${count} · ${uploaded} uploaded` : count;
@@ -110,7 +113,7 @@ export function describeCount(images: readonly RenderImage[]): string {
 export const assetAddress = (assetId: string): string => `rbxassetid://${assetId}`;
 
 /** Two columns, as a spreadsheet takes them. */
-export function listAssetIds(images: readonly RenderImage[]): string {
+export function listAssetIds(images: readonly RenderGalleryImage[]): string {
   return images
     .flatMap(({ name, asset_id: id }) =>
       id ? [`${name.replace(/[\t\r\n]+/g, ' ')}\t${assetAddress(id)}`] : [],

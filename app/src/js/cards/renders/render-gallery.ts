@@ -1,7 +1,7 @@
 /** The card of a batch of renders: thumbnails, and the asset ids that their uploads got. */
 import { readText, readTrimmedText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';
-import type { RenderGalleryItem, RenderImage } from '../../core/records.ts';
+import type { RenderGalleryImage, RenderGalleryItem } from '../../core/records.ts';
 import { folderUrl } from '../../core/urls.ts';
 import { findTagged } from '../../timeline/list/message-list.ts';
 import { copyTextToClipboard } from '../../timeline/turns/message-meta.ts';
@@ -81,7 +81,7 @@ export function updateRenderGalleryElement(
   if (focused) findTagged(element, 'data-control', focused)?.focus({ preventScroll: true });
 }
 
-function createHeader(title: string, images: readonly RenderImage[], folder: string): HTMLElement {
+function createHeader(title: string, images: readonly RenderGalleryImage[], folder: string): HTMLElement {
   const assetIds = listAssetIds(images);
   return el(
     'header',
@@ -123,7 +123,7 @@ function createHeader(title: string, images: readonly RenderImage[], folder: str
   );
 }
 
-function createTile(image: RenderImage, picture: HTMLImageElement, open: () => void): HTMLElement {
+function createTile(image: RenderGalleryImage, picture: HTMLImageElement, open: () => void): HTMLElement {
   const { name, path } = image;
   return el(
     'div',
@@ -149,7 +149,7 @@ function createUploadState({
   path,
   asset_id: assetId,
   upload_error: error,
-}: RenderImage): HTMLElement | null {
+}: RenderGalleryImage): HTMLElement | null {
   const dataset = { control: `upload ${path}` };
   if (assetId) {
     const address = assetAddress(assetId);

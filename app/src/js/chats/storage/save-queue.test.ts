@@ -61,7 +61,7 @@ test('a steady stream of changes keeps the store busy for a tenth of the time, a
 
 test('a failed save is tried again, later each time, until one succeeds', async () => {
   outcome = false;
-  void queue.save();
+  void queue.saveToStorage();
   await vi.advanceTimersByTimeAsync(95_000);
   expect(flushes).toEqual([0, 10_000, 30_000, 60_000, 90_000]);
   expect(queue.failureCount).toBe(5);
@@ -73,7 +73,7 @@ test('a failed save is tried again, later each time, until one succeeds', async 
 
 test('all who need a change on disk wait for the save that holds it', async () => {
   flushMs = 500;
-  void queue.save();
+  void queue.saveToStorage();
   const savedAt = [queue.saveAll(), queue.saveAll()].map((saved) => saved.then(() => Date.now()));
   await vi.advanceTimersByTimeAsync(5000);
   expect(await Promise.all(savedAt)).toEqual([1000, 1000]);
@@ -91,7 +91,7 @@ test('nothing is saved before the stored projects are in place', async () => {
 
 test('who waits until everything is saved hears of no earlier save, and of none that failed', async () => {
   flushMs = 100;
-  void queue.save();
+  void queue.saveToStorage();
   const saved = vi.fn();
   void queue.whenSaved().then(saved);
   await vi.advanceTimersByTimeAsync(100);

@@ -66,14 +66,14 @@ export class SaveQueue {
     this.localSaveTimer ??= setTimeout(
       () => {
         this.localSaveTimer = null;
-        void this.save('Debounced save');
+        void this.saveToStorage('Debounced save');
       },
       Math.max(delay, this.restsUntil - performance.now()),
     );
   }
 
   /** True when everything is saved, and also when a running save will be followed by another. */
-  async save(kind = 'Save'): Promise<boolean> {
+  async saveToStorage(kind = 'Save'): Promise<boolean> {
     if (this.running) {
       this.saveToStorageQueued = true;
       return true;
@@ -109,7 +109,7 @@ export class SaveQueue {
   /** Saves now, in place of the pending retry. */
   saveNow(): Promise<boolean> {
     this.cancelRetry();
-    return this.save();
+    return this.saveToStorage();
   }
 
   /** For what has been changed so far: a save that runs already may have missed it. */
@@ -140,7 +140,7 @@ export class SaveQueue {
     this.failureCount += 1;
     this.localSaveRetryTimer ??= setTimeout(() => {
       this.localSaveRetryTimer = null;
-      void this.save('Save retry');
+      void this.saveToStorage('Save retry');
     }, retryDelayAfter(this.failureCount));
   }
 

@@ -97,7 +97,7 @@ export class TurnStart {
   /** True when the prompt is on its way: it was written, or waits for the runtime or for the helper that is coming up. */
   start(
     content: string,
-    target: Chat,
+    targetChat: Chat,
     skipAddMessage: boolean,
     images: ImageAttachment[],
     options: SendOptions,
@@ -105,7 +105,7 @@ export class TurnStart {
     const { hub } = this;
     const prompt = content.trim();
     if (!prompt && images.length === 0) return false;
-    const chat = this.findWritableChat(target.id);
+    const chat = this.findWritableChat(targetChat.id);
     if (!chat || hub.messageEditor.isWritingScripts(chat.id)) return false;
     if (hub.wsManager.isStarting) {
       const isQueued = this.queue.add(chat.id, { ...options, content, images, skipAddMessage });

@@ -136,7 +136,7 @@ export interface RestoreOptions {
 export interface DiffPreviewApi {
   showToChat(diff: DiffFrame, chat: Chat | null, updateView: boolean): void;
   /** The card of an edit in a timeline. */
-  createElement(item: DiffItem, expanded: boolean): HTMLElement;
+  renderMessage(item: DiffItem, expanded: boolean): HTMLElement;
   /** For a rewind: both tell whether the text was written. */
   restoreScriptViaEdge(path: string, content: string, apiKey?: string): Promise<boolean>;
   restoreLocalFile(path: string, content: string, options?: RestoreOptions): Promise<boolean>;

@@ -66,7 +66,7 @@ export function onValidationChange(callback: (valid: boolean) => void): void {
 }
 
 /** What an answer of the edge says about a key. */
-function noteCheck(key: string, { valid, uncertain }: KeyCheck): void {
+function setValidationState(key: string, { valid, uncertain }: KeyCheck): void {
   if (uncertain || valid !== isKeyRefused(key)) return;
   if (valid) refusedKeys.delete(key.trim());
   else refusedKeys.add(key.trim());
@@ -116,7 +116,7 @@ export async function validateApiKeyAtStartup(key: string): Promise<boolean> {
   clearTimeout(recheckTimer);
   const check = await validateApiKey(key);
   if (check.empty) return false;
-  noteCheck(key, check);
+  setValidationState(key, check);
   if (check.uncertain) {
     clearTimeout(recheckTimer);
     recheckTimer = setTimeout(() => void validateApiKeyAtStartup(key), RECHECK_MS);
@@ -163,7 +163,7 @@ async function checkField(
 ): Promise<void> {
   const key = field.value.trim();
   const check = await validateApiKey(key);
-  noteCheck(key, check);
+  setValidationState(key, check);
   // The field's newer check marks it, and one that was left needs no mark.
   if (field.value.trim() !== key || !field.classList.contains('input-validating')) return;
   const error = errorOf(check, key, options);

@@ -29,9 +29,9 @@ const PASSING_ROW = '.message-status:is([data-transient], [data-synthetic])';
 export const createSpinner = (): HTMLElement => el('span', { class: 'status-spinner spin' });
 
 /** Live only when it is the row that was chosen to spin; an open row of an earlier turn draws as finished. */
-export function createStatusElement(hub: Hub, item: DrawnStatus, mayBeLive = false): HTMLElement {
+export function createStatusElement(hub: Hub, item: DrawnStatus, isLastActive = false): HTMLElement {
   const chat = hub.store.getActiveChat();
-  const isLive = mayBeLive && !item.finalized && chat !== null && hub.store.isChatProcessing(chat.id);
+  const isLive = isLastActive && !item.finalized && chat !== null && hub.store.isChatProcessing(chat.id);
   const text = el('span', { class: 'status-text' });
   const content = el('div', { class: 'message-content status-content' }, isLive && createSpinner(), text);
   const row = el(

@@ -45,7 +45,7 @@ test('a card opens its lines when asked, and its script in Studio at the change'
   request.mockResolvedValue(Response.json({ success: true }));
   const diff = [...linesOf('=4 +5'), ...Array.from({ length: 400 }, () => linesOf('=9')).flat()];
   const path = `game.${'<b>'.repeat(20)}`;
-  const card = preview.createElement({ content: JSON.stringify({ path, diff }) }, false);
+  const card = preview.renderMessage({ content: JSON.stringify({ path, diff }) }, false);
   document.body.append(card);
   expect(card.querySelector('.diff-row, b')).toBeNull();
   expect(card.querySelector('.inline-diff-filename')?.textContent).toHaveLength(45);
@@ -65,7 +65,7 @@ test('a card opens its lines when asked, and its script in Studio at the change'
 });
 
 test('the head of a card names the script, leads to it, and counts its lines', () => {
-  const card = preview.createElement({ content: JSON.stringify({ diff: linesOf('+1 +2 -2') }) }, false);
+  const card = preview.renderMessage({ content: JSON.stringify({ diff: linesOf('+1 +2 -2') }) }, false);
   expect(card.querySelector('.card-head')?.textContent).toBe('Script.luaOpen in Studio+2-1');
   expect(card.querySelector('.card-head button:last-child')?.className).toContain('inline-diff-toggle');
 });

@@ -44,7 +44,7 @@ export class DiffPreview implements DiffPreviewApi {
     if (isOnScreen && item?.type === 'diff') this.appendDiffElement(item);
   }
 
-  createElement(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
+  renderMessage(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {
     const diff = readDiffContent(item.content);
     return el(
       'div',
@@ -108,7 +108,7 @@ export class DiffPreview implements DiffPreviewApi {
   private appendDiffElement(item: DiffItem): void {
     const list = messageList();
     if (!list) return;
-    placeEditCard(list, this.createElement(item, true));
+    placeEditCard(list, this.renderMessage(item, true));
     this.hub.messageRenderer.enforceLiveMountedItemCap();
   }
 }

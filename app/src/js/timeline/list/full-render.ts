@@ -405,7 +405,7 @@ class Drawing {
         target.append(createCompactionElement(item, item === this.compaction));
         break;
       case 'diff':
-        placeEditCard(target, hub.diffPreview.createElement(item, this.expandedDiffs.has(item)));
+        placeEditCard(target, hub.diffPreview.renderMessage(item, this.expandedDiffs.has(item)));
         break;
       case 'playtest':
         target.append(hub.playtestPanel.createElement(item));

@@ -80,12 +80,12 @@ export function findTimelineIndexById(timeline: Timeline | null | undefined, id:
 /** The reply that closes each turn carries its footer. */
 export function getTurnFooterItems(
   timeline: Timeline,
-  isFooterReply: ReplyTest = isReplyItem,
+  isFooterText: ReplyTest = isReplyItem,
 ): Set<ReplyItem> {
   const closing = new Set<ReplyItem>();
   let candidate: ReplyItem | null = null;
   for (const item of timeline) {
-    if (isFooterReply(item)) candidate = item;
+    if (isFooterText(item)) candidate = item;
     else if (candidate && opensTurn(item)) {
       closing.add(candidate);
       candidate = null;
@@ -102,7 +102,7 @@ const STORED_SEPARATOR = 'turn_separator';
 export function collectTurnReplyText(
   timeline: Timeline,
   itemId: string,
-  isFooterReply: ReplyTest = isReplyItem,
+  isFooterText: ReplyTest = isReplyItem,
 ): string {
   const texts: string[] = [];
   for (let index = findTimelineIndexById(timeline, itemId); index >= 0; index -= 1) {
@@ -110,7 +110,7 @@ export function collectTurnReplyText(
     if (!item) break;
     const type: string = item.type;
     if (isReplyItem(item)) {
-      const text = isFooterReply(item) ? readTrimmedText(item.content) : '';
+      const text = isFooterText(item) ? readTrimmedText(item.content) : '';
       if (text) texts.unshift(text);
     } else if (type !== STORED_SEPARATOR) break;
   }
