@@ -38,6 +38,7 @@ class FakeScene {
 
 const scenes = new Set<FakeScene>();
 let hasWebGl: boolean;
+let drawsInSoftware: boolean;
 let loaded: string[];
 let freed: string[];
 let filesArrive: Promise<void>;
@@ -50,7 +51,9 @@ let scroller: HTMLElement;
 beforeAll(async () => {
   vi.stubGlobal('quorvexViewerLibrary', {
     ModelScene: FakeScene,
-    drawsInSoftware: false,
+    get drawsInSoftware() {
+      return drawsInSoftware;
+    },
     async loadModel(url: string) {
       const path = new URL(url, location.href).searchParams.get('path') ?? '';
       loaded.push(path);
@@ -70,6 +73,7 @@ beforeAll(async () => {
 beforeEach(() => {
   [hasWebGl, loaded, freed, filesArrive] = [true, [], [], Promise.resolve()];
   helperIsAway = false;
+  drawsInSoftware = false;
   const list = el('div', { id: 'messages', class: 'messages' });
   scroller = el(
     'div',
@@ -227,6 +231,12 @@ test('an animation plays on while another window has the focus', async () => {
   await vi.waitUntil(time);
   const shownAt = time();
   await vi.waitUntil(() => time() !== shownAt);
+});
+
+test('without a graphics card an animation waits for the user', async () => {
+  drawsInSoftware = true;
+  receive('hop-4');
+  await expect.poll(() => all('[aria-label="Play animation"]')).toHaveLength(1);
 });
 
 test('a model that the helper could not serve while it was away is loaded once it is back', async () => {
