@@ -1,10 +1,10 @@
 /** Downloads of the agent CLIs: large files over lines that may be poor. */
 
 import {
+  downloadToFile,
   type FileRule,
   isPassingFailure,
   type RequestRule,
-  requestFile,
   withRetries,
 } from '../system/request.ts';
 import type { ReportProgress } from './cli-installs.ts';
@@ -59,7 +59,7 @@ export function downloadToFileWithRetry(download: CliDownload): Promise<string> 
       html: 'Received HTML instead of binary',
     },
   };
-  return withRetries(() => requestFile(url, path, rule), {
+  return withRetries(() => downloadToFile(url, path, rule), {
     attempts: DOWNLOAD_MAX_ATTEMPTS,
     retryable: isRetryableDownloadError,
     pauseMs: (attempt) => retryDelayMs * attempt,

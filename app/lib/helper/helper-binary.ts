@@ -12,7 +12,7 @@ import { errorMessage } from '../../src/js/core/errors.ts';
 import { withTimeout } from '../../src/js/core/with-timeout.ts';
 import { validateMacBinaryArchitecture } from '../system/executable-check.ts';
 import { replaceFileWindowsSafe } from '../system/move-file.ts';
-import { REDIRECT_STATUSES, type RequestRule, request, requestFile } from '../system/request.ts';
+import { downloadToFile, REDIRECT_STATUSES, type RequestRule, request } from '../system/request.ts';
 import { killAllManagedHelperProcesses, killManagedMCPSidecars } from './helper-processes.ts';
 
 export interface HelperPlaces {
@@ -309,7 +309,7 @@ export function isLockedBinaryError(error: unknown): boolean {
 
 /** `destination` is there only once the whole file has arrived, fits the digest that its ETag names and can run. */
 async function downloadFile(url: string, destination: string, staged: string, etag: string): Promise<void> {
-  const digest = await requestFile(url, staged, {
+  const digest = await downloadToFile(url, staged, {
     schemes: ['https:'],
     redirectStatuses: REDIRECT_STATUSES,
     maxRedirects: 5,

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createCertificate } from '../../../peers/certificate.ts';
 import { findFreePort } from '../../../peers/shared/free-port.ts';
 import { type LocalServer, serve } from '../testing/local-server.ts';
-import { isPassingFailure, REDIRECT_STATUSES, requestFile, requestText } from './request.ts';
+import { downloadToFile, isPassingFailure, REDIRECT_STATUSES, requestText } from './request.ts';
 
 const ZIPPED = gzipSync('packed by its maker');
 
@@ -81,13 +81,13 @@ test.each([
   ['a connection that breaks off', () => `${plain.url}/cut`, {}, /ECONNRESET/],
 ])('%s fails, and no file is left', async (_, url, rule, message) => {
   const path = join(folder, 'file');
-  await expect(requestFile(url(), path, rule)).rejects.toThrow(message);
+  await expect(downloadToFile(url(), path, rule)).rejects.toThrow(message);
   expect(existsSync(path)).toBe(false);
 });
 
 test('a file arrives byte by byte as it was sent', async () => {
   const path = join(folder, 'new/zipped');
-  const digest = await requestFile(`${plain.url}/zipped`, path, { digest: 'md5' });
+  const digest = await downloadToFile(`${plain.url}/zipped`, path, { digest: 'md5' });
   expect(readFileSync(path)).toEqual(ZIPPED);
   expect(digest).toBe(createHash('md5').update(ZIPPED).digest('hex'));
 });

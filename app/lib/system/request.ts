@@ -99,7 +99,7 @@ export async function requestText(address: string, rule?: RequestRule): Promise<
  * Streams the body into `path` and gives its digest in lower-case hexadecimal. The file exists from before the first
  * request; after a failure it is gone.
  */
-export async function requestFile(address: string, path: string, rule: FileRule = {}): Promise<string> {
+export async function downloadToFile(address: string, path: string, rule: FileRule = {}): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   const file = await open(path, 'w');
   try {

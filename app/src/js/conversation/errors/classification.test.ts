@@ -9,12 +9,17 @@ import {
 const claude: FailedTurn = {
   provider: 'claude',
   model: 'claude-opus-5-5[1m]',
-  signInProvider: 'claude',
+  returnToLoginProvider: 'claude',
   managed: false,
   managedRouteIsOn: false,
   playtestSubagentModel: 'auto',
 };
-const codex: FailedTurn = { ...claude, provider: 'codex', model: 'gpt-6.1-sol', signInProvider: 'codex' };
+const codex: FailedTurn = {
+  ...claude,
+  provider: 'codex',
+  model: 'gpt-6.1-sol',
+  returnToLoginProvider: 'codex',
+};
 const managed: FailedTurn = { ...claude, managed: true, managedRouteIsOn: true };
 
 const BAD_CREDENTIALS = 'Failed to authenticate. API Error: 401 Invalid authentication credentials';

@@ -16,7 +16,7 @@ export interface FailedTurn {
   provider: ProviderId;
   model: string;
   /** Whose sign-in a card would offer. */
-  signInProvider: SignInProvider | null;
+  returnToLoginProvider: SignInProvider | null;
   /** The turn ran on the managed route, where no sign-in of the user's own can help. */
   managed: boolean;
   managedRouteIsOn: boolean;
@@ -112,17 +112,20 @@ function generalCard(error: TurnError, turn: FailedTurn): Card {
 }
 
 function lapsedSignInCard({ text, code }: TurnError, turn: FailedTurn): Card | null {
-  const { signInProvider } = turn;
+  const { returnToLoginProvider } = turn;
   if (isClaudeActionsAuthMessage(text, turn))
-    return signInCard(ensureClaudeAuthErrorPrefix(text), signInProvider);
+    return signInCard(ensureClaudeAuthErrorPrefix(text), returnToLoginProvider);
   if (ranOnOwn('codex', turn) && (code === 'codex_auth_expired' || is.isCodexAuthError(text))) {
-    return signInCard(ensureCodexAuthErrorPrefix(text), signInProvider);
+    return signInCard(ensureCodexAuthErrorPrefix(text), returnToLoginProvider);
   }
-  if (!canShowLocalProviderAuthCta(signInProvider, turn)) return null;
+  if (!canShowLocalProviderAuthCta(returnToLoginProvider, turn)) return null;
   if (is.isInvalidAuthenticationCredentialsError(text)) {
-    return signInCard(signInProvider === 'codex' ? ensureCodexAuthErrorPrefix(text) : text, signInProvider);
+    return signInCard(
+      returnToLoginProvider === 'codex' ? ensureCodexAuthErrorPrefix(text) : text,
+      returnToLoginProvider,
+    );
   }
-  return is.hasRefreshTokenPhrase(text) ? signInCard(text, signInProvider) : null;
+  return is.hasRefreshTokenPhrase(text) ? signInCard(text, returnToLoginProvider) : null;
 }
 
 /** Providers often fail in the words of a reply. Null for a text that is one: more is asked of it than of an error. */
@@ -151,7 +154,7 @@ function signInReply(text: string, turn: FailedTurn): Card | 'reply' | null {
   if (ranOnOwn('codex', turn) && is.isCodexAuthError(text))
     return signInCard(ensureCodexAuthErrorPrefix(text), 'codex');
   if (is.isInvalidAuthenticationCredentialsError(text)) {
-    const provider = turn.signInProvider;
+    const provider = turn.returnToLoginProvider;
     if (!canShowLocalProviderAuthCta(provider, turn)) return 'reply';
     const ensurePrefix = provider === 'codex' ? ensureCodexAuthErrorPrefix : ensureClaudeAuthErrorPrefix;
     return signInCard(provider ? ensurePrefix(text) : text, provider);

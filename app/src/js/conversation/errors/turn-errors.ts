@@ -134,7 +134,7 @@ function showFailure(hub: Hub, recoveries: Recoveries, failure: Failure, inciden
       addCard(failure.card);
       return;
     case 'route_failure':
-      addCard(routeFailureCard(incident.text, incident.turn.signInProvider));
+      addCard(routeFailureCard(incident.text, incident.turn.returnToLoginProvider));
       return;
     case 'degeneration':
       addCard({ text: DEGENERATION_RETRY_TEXT, cta: 'retry_degeneration_recovery' });
@@ -160,7 +160,7 @@ function describeFailedTurn(hub: Hub, chat: Chat, request: SentOperation | null)
   return {
     provider,
     model: hub.normalizeSelectedModel(model),
-    signInProvider: getAuthCtaProvider(hub, model, provider),
+    returnToLoginProvider: getAuthCtaProvider(hub, model, provider),
     managed: request?.useQuorvexCredits ?? isManagedCreditsAuthMode(hub, chat),
     managedRouteIsOn: isOnManagedRoute(hub, chat),
     playtestSubagentModel: hub.normalizeCodexPlaytestSubagentModelPreference(hub.codexPlaytestSubagentModel),

@@ -49,7 +49,7 @@ interface HeadlineDrawing {
 }
 
 /** A frame may come after the end of its turn. No later one would end what it begins, unless that end is unconfirmed. */
-export function mayReportWork({ store, messageSender }: Hub, chatId: string): boolean {
+export function isChatTurnRunning({ store, messageSender }: Hub, chatId: string): boolean {
   return store.isChatProcessing(chatId) || messageSender.hasUnconfirmedTurnEnd(chatId);
 }
 
@@ -62,7 +62,7 @@ export class ActivityRows {
 
   show(chatId: string, label: string, detail: string, command: string): void {
     const chat = this.hub.store.getChatById(chatId);
-    if (!chat || (detail && isTempPath(detail)) || !mayReportWork(this.hub, chatId)) return;
+    if (!chat || (detail && isTempPath(detail)) || !isChatTurnRunning(this.hub, chatId)) return;
     if (this.showOnPlaytest(chat, joinStatusText(label, detail))) return;
     const step = readStep(chat, label, detail, command);
     const open = openStepsOfTurn(ensureTimelineForChat(chat));
@@ -113,7 +113,7 @@ export class ActivityRows {
    */
   showHeadline(chatId: string, thinkingItemId: string, headline: string, isFinal: boolean): boolean {
     const chat = this.hub.store.getChatById(chatId);
-    if (!chat || !mayReportWork(this.hub, chatId)) return false;
+    if (!chat || !isChatTurnRunning(this.hub, chatId)) return false;
     const open = openStepsOfTurn(ensureTimelineForChat(chat));
     const words = { text: headline, thinkingHeadline: headline, thinkingItemId };
     const isSeen = isOnScreen(this.hub, chatId);

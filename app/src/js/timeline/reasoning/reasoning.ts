@@ -7,7 +7,7 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import type { Chat, StatusItem, ThinkingItem, TimelineItem } from '../../core/records.ts';
 import { isChatScrollPinnedToBottom } from '../../ui/chat-scroll.ts';
-import { mayReportWork } from '../activity/activity-rows.ts';
+import { isChatTurnRunning } from '../activity/activity-rows.ts';
 import { removeStatusRow } from '../activity/row-element.ts';
 import { isBareThinking } from '../activity/steps.ts';
 import { joinSteps } from '../folds/search-group.ts';
@@ -31,7 +31,7 @@ export function upsertThinking(hub: Hub, chatId: string, update: ThinkingUpdate)
   if (!chat) return false;
   ensureTimelineForChat(chat);
   const result = upsertThinkingTimelineItem(chat, update);
-  if (!result || (result.createdItem && !mayReportWork(hub, chatId))) return false;
+  if (!result || (result.createdItem && !isChatTurnRunning(hub, chatId))) return false;
   const item = result.createdItem ? addToTimeline(hub, result.item, chat) : result.item;
   if (item?.type !== 'thinking') return false;
   // A thought that still grows is written with the chat's next save.
