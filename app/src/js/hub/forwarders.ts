@@ -98,8 +98,8 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
   addAgentTextMessage(content, chat) {
     this.messageRenderer.addAgentTextMessage(content, chat);
   },
-  addErrorMessageToChat(error, chat, updateView, options) {
-    this.messageRenderer.addErrorMessageToChat(error, chat, updateView, options);
+  addErrorMessageToChat(error, chat, shouldUpdateUI, options) {
+    this.messageRenderer.addErrorMessageToChat(error, chat, shouldUpdateUI, options);
   },
   beginCompactionInChat(chatId) {
     this.messageRenderer.beginCompactionInChat(chatId);
@@ -130,8 +130,8 @@ export const forwarders: HubForwarders & ThisType<Hub> = {
     this.playtestPanel.addScriptScreenshots(scriptId, screenshots, chatId);
   },
 
-  showDiffPreviewToChat(diff, chat, updateView) {
-    this.diffPreview.showToChat(diff, chat, updateView);
+  showDiffPreviewToChat(diff, chat, shouldUpdateUI) {
+    this.diffPreview.showToChat(diff, chat, shouldUpdateUI);
   },
 
   openSettings() {

@@ -49,7 +49,12 @@ export interface MessageRendererApi {
   addToTimeline(item: NewTimelineItem, chat?: Chat | null): TimelineItem | null;
   addAgentTextMessage(content: string, chat: Chat): void;
   addEmitMessageToChat(content: unknown, chat: Chat): void;
-  addErrorMessageToChat(error: string, chat: Chat, updateView?: boolean, options?: ErrorCardOptions): void;
+  addErrorMessageToChat(
+    error: string,
+    chat: Chat,
+    shouldUpdateUI?: boolean,
+    options?: ErrorCardOptions,
+  ): void;
   beginCompactionInChat(chatId: string): void;
   updateCompactionProgressInChat(chatId: string, usage: ContextWindowUsage): boolean;
   /** A compaction whose turn failed or was stopped is not `completed`, and says so. */
@@ -134,7 +139,7 @@ export interface RestoreOptions {
 }
 
 export interface DiffPreviewApi {
-  showToChat(diff: DiffFrame, chat: Chat | null, updateView: boolean): void;
+  showToChat(diff: DiffFrame, chat: Chat | null, shouldUpdateUI: boolean): void;
   /** The card of an edit in a timeline. */
   renderMessage(item: DiffItem, expanded: boolean): HTMLElement;
   /** For a rewind: both tell whether the text was written. */

@@ -23,7 +23,7 @@ import { openScriptInStudio, restoreLocalFile, restoreScriptViaEdge } from './sc
 export class DiffPreview implements DiffPreviewApi {
   constructor(private readonly hub: Hub) {}
 
-  showToChat(frame: DiffFrame, chat: Chat | null, isOnScreen: boolean): void {
+  showToChat(frame: DiffFrame, chat: Chat | null, shouldUpdateUI: boolean): void {
     if (!chat) return;
     const fileName = readText(frame.fileName) || DEFAULT_SCRIPT_NAME;
     const scriptPath = readText(frame.path) || fileName;
@@ -41,7 +41,7 @@ export class DiffPreview implements DiffPreviewApi {
     );
     this.keepForRollback(frame, chat, { scriptPath, fileName, scriptType, itemId: item?.id });
     saveChangedChat(this.hub, chat.id);
-    if (isOnScreen && item?.type === 'diff') this.appendDiffElement(item);
+    if (shouldUpdateUI && item?.type === 'diff') this.appendDiffElement(item);
   }
 
   renderMessage(item: Pick<DiffItem, 'content'> & { id?: string }, expanded: boolean): HTMLElement {

@@ -18,7 +18,7 @@ export function addErrorMessageToChat(
   hub: Hub,
   error: string,
   chat: Chat | null,
-  isOnScreen: boolean,
+  shouldUpdateUI: boolean,
   options: ErrorCardOptions,
 ): void {
   if (!chat) return;
@@ -40,7 +40,7 @@ export function addErrorMessageToChat(
     },
     chat,
   );
-  if (!isOnScreen || !item) return;
+  if (!shouldUpdateUI || !item) return;
   const element = createErrorElement(hub, error, { ...options, id: item.id, liveRouteFailure: true });
   appendLive(hub, element);
   speak(`Error: ${readAloud(element)}`);

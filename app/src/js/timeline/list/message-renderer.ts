@@ -125,10 +125,10 @@ export class MessageRenderer implements MessageRendererApi {
   addErrorMessageToChat(
     error: string,
     chat: Chat | null,
-    updateView = false,
+    shouldUpdateUI = false,
     options: ErrorCardOptions = {},
   ): void {
-    addErrorMessageToChat(this.hub, error, chat, updateView, options);
+    addErrorMessageToChat(this.hub, error, chat, shouldUpdateUI, options);
   }
 
   refreshClaudeFreshSessionButtons(): void {
