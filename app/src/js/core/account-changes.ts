@@ -8,7 +8,7 @@ import { asRecord } from './outside-values.ts';
  * For so long the edge may tell the old route after a switch. A switch to the route that costs money isn't sent any later:
  * by then another computer may have chosen anew.
  */
-const CHOICE_HOLDS_MS = 120_000;
+export const CHOICE_HOLDS_MS = 120_000;
 
 export interface AccountChange {
   /** True for the managed route. Left out where only Auto Playtest was switched; a switch of the route turns that off. */
@@ -22,11 +22,6 @@ export interface AiModeUserChoice {
   value: boolean;
   untilMs: number;
 }
-
-export const chooseAiModeNow = (value: boolean): AiModeUserChoice => ({
-  value,
-  untilMs: Date.now() + CHOICE_HOLDS_MS,
-});
 
 /** Only the last switch of each setting has to be sent. */
 export function addChange(waiting: readonly AccountChange[], change: AccountChange): AccountChange[] {

@@ -5,6 +5,7 @@
 import {
   type AccountChange,
   type AiModeUserChoice,
+  CHOICE_HOLDS_MS,
   readAccountChanges,
   readAiModeUserChoice,
   shouldPreserveLocalAiModeChoice,
@@ -200,8 +201,13 @@ export class KnownAccounts {
     set(KEYS.unsavedAccountChanges, JSON.stringify(Object.fromEntries(this.unsaved)));
   }
 
+  /** For a while the edge may go on telling the route from before. */
+  recordAiModeUserChoice(key: string, useCredits: boolean): void {
+    this.change(key, { aiModeUserChoice: { value: useCredits, untilMs: Date.now() + CHOICE_HOLDS_MS } });
+  }
+
   /** Whether the edge tells an older route than the user has chosen. */
-  isOlderRoute(key: string, told: boolean): boolean {
+  shouldPreserveLocalAiModeChoice(key: string, told: boolean): boolean {
     const choice = this.choicesOf(key)?.aiModeUserChoice ?? null;
     return shouldPreserveLocalAiModeChoice(told, choice, this.unsavedChangesOf(key), Date.now());
   }

@@ -46,7 +46,7 @@ export class AccountBalanceCounter {
     const { hub } = this;
     const { key } = accountOnScreen(hub);
     const stated = getAccountPayloadManagedMode(payload);
-    const isStale = stated !== null && hub.accounts.isOlderRoute(key, stated);
+    const isStale = stated !== null && hub.accounts.shouldPreserveLocalAiModeChoice(key, stated);
     const balance = normalizeAccountBalancePayload(payload, {
       managedRoute: isStale ? !stated : (stated ?? hub.useQuorvexCredits),
       balance: hub.accountCreditsBalance,

@@ -84,6 +84,11 @@ test('a refused switch goes back to what the edge holds; a refused route stays a
   await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(2));
   expect([hub.useQuorvexCredits, hub.autoPlaytest]).toEqual([true, false]);
   expect(written().at(-1)).toEqual({ use_quorvex_credits: true, autoPlaytest: false });
+
+  request.mockImplementation(async () => answer({}));
+  sync.sendUnsaved();
+  await untilSaved();
+  expect(written()).toHaveLength(3);
 });
 
 test('a switch that the user makes while settings load is kept', async () => {

@@ -3,7 +3,7 @@
  * What comes in, from edge or user, goes to its own account, whichever is on screen. A switch waits in the account's list
  * until the edge holds it.
  */
-import { type AccountChange, addChange, chooseAiModeNow, hasLapsed } from '../core/account-changes.ts';
+import { type AccountChange, addChange, hasLapsed } from '../core/account-changes.ts';
 import type { AccountChoices } from '../core/accounts.ts';
 import type { EdgeSource } from '../core/contracts/settings.ts';
 import type { Hub } from '../core/hub.ts';
@@ -33,7 +33,7 @@ function valuesOf(payload: unknown): Values | null {
 
 export class AccountSync {
   /** What the edge is known to hold. */
-  private confirmedAutoPlaytest: boolean | null = null;
+  private confirmedAutoPlaytestValue: boolean | null = null;
   private isSending = false;
 
   constructor(
@@ -60,19 +60,19 @@ export class AccountSync {
   apply(values: Values, source: EdgeSource, isOlder = this.unsaved.length > 0): void {
     const { autoPlaytest, use_quorvex_credits: route } = values;
     if (typeof route === 'boolean') {
-      if (this.hub.accounts.isOlderRoute(this.key, route)) {
+      if (this.hub.accounts.shouldPreserveLocalAiModeChoice(this.key, route)) {
         console.log(
           `Ignoring stale use_quorvex_credits=${route} from ${source}; preserving recent user AI mode choice.`,
         );
         // Values from before a switch of the route also lack its turning off of Auto Playtest.
         return;
       }
-      this.applyRoute(route, source);
+      this.applyUseQuorvexCreditsSetting(route, source);
     }
-    if (typeof autoPlaytest === 'boolean' && !isOlder) this.applyAutoPlaytest(autoPlaytest, source);
+    if (typeof autoPlaytest === 'boolean' && !isOlder) this.applyAutoPlaytestSetting(autoPlaytest, source);
   }
 
-  private applyAutoPlaytest(value: boolean, source: EdgeSource): void {
+  private applyAutoPlaytestSetting(value: boolean, source: EdgeSource): void {
     const { hub, choices } = this;
     const managed = choices?.useQuorvexCredits === true;
     const provider = hub.modelProvider ?? '';
@@ -82,7 +82,7 @@ export class AccountSync {
       if (this.isOnScreen) hub.applyDefaultAutoPlaytestForMode(managed, provider);
       return;
     }
-    this.confirmedAutoPlaytest = value;
+    this.confirmedAutoPlaytestValue = value;
     // What the edge tells by itself, the user has switched elsewhere.
     hub.accounts.change(this.key, {
       autoPlaytest: value,
@@ -92,7 +92,7 @@ export class AccountSync {
     console.log(`Applied autoPlaytest from ${source}:`, value);
   }
 
-  private applyRoute(value: boolean, source: EdgeSource): void {
+  private applyUseQuorvexCreditsSetting(value: boolean, source: EdgeSource): void {
     const before = this.choices;
     this.hub.accounts.change(this.key, { useQuorvexCredits: value });
     if (this.isOnScreen) {
@@ -146,7 +146,8 @@ export class AccountSync {
         console.log('Loaded settings from edge: autoPlaytest =', this.choices?.autoPlaytest);
       }
       // An account without settings has its mode at least, and a new one has neither.
-      if (!this.choices) this.applyRoute(getAccountPayloadManagedMode(payload) ?? false, 'edge_load');
+      if (!this.choices)
+        this.applyUseQuorvexCreditsSetting(getAccountPayloadManagedMode(payload) ?? false, 'edge_load');
       if (!this.isOnScreen) return;
       if (!balance.applyAccountBalancePayload(payload)) hub.applyPendingQuorvexCreditsDefaultMigration();
       if (refreshManagedCredits && this.choices?.useQuorvexCredits) await balance.refreshManagedAiCredits();
@@ -162,7 +163,7 @@ export class AccountSync {
   saveAutoPlaytest(): void {
     const autoPlaytest = this.choices?.autoPlaytest ?? this.hub.autoPlaytest;
     // A switch: before it, the edge held the other value.
-    this.confirmedAutoPlaytest ??= !autoPlaytest;
+    this.confirmedAutoPlaytestValue ??= !autoPlaytest;
     this.save({ autoPlaytest, madeAt: Date.now() });
   }
 
@@ -181,8 +182,8 @@ export class AccountSync {
     this.hub.accounts.setUnsavedChanges(this.key, others);
   }
 
-  /** One after another. A switch of the route that fails stays, with all after it, until the next load or switch. */
-  private async sendUnsaved(): Promise<void> {
+  /** One after another. A switch of the route that fails stays, with all after it, until the next load, switch or turn. */
+  async sendUnsaved(): Promise<void> {
     if (this.isSending) return;
     this.isSending = true;
     try {
@@ -200,16 +201,18 @@ export class AccountSync {
     const { useQuorvexCredits: managed, autoPlaytest } = change;
     const isRoute = managed !== undefined;
     const name = isRoute ? 'use_quorvex_credits' : 'autoPlaytest';
-    const value = isRoute ? managed : autoPlaytest;
+    const value = managed ?? autoPlaytest;
     try {
       const values = await this.put(isRoute ? { [name]: value, autoPlaytest } : { key: name, value });
       // The edge may answer with what it held before. Then nobody knows whether it holds the switch now.
-      if (isRoute && values?.[name] === !managed) throw new Error('The answer tells the other route');
-      this.confirmedAutoPlaytest = autoPlaytest;
-      if (isRoute && this.unsaved.includes(change)) {
-        // What was asked for earlier may come only now.
-        this.hub.accounts.change(this.key, { aiModeUserChoice: chooseAiModeNow(managed) });
-      }
+      if (isRoute && values?.[name] === !managed)
+        throw new Error(
+          'Ignoring stale use_quorvex_credits sync response; preserving local managed credits mode.',
+        );
+      this.confirmedAutoPlaytestValue = autoPlaytest;
+      // An answer from before the write may come only now.
+      if (isRoute && this.unsaved.includes(change))
+        this.hub.accounts.recordAiModeUserChoice(this.key, managed);
       this.drop(change);
       if (values) this.apply(values, 'edge_write_response');
       console.log(`Settings synced to edge: ${name} =`, value);
@@ -226,7 +229,7 @@ export class AccountSync {
   private revertAutoPlaytest(change: AccountChange): void {
     const { hub, key } = this;
     this.drop(change);
-    const autoPlaytest = this.confirmedAutoPlaytest ?? !change.autoPlaytest;
+    const autoPlaytest = this.confirmedAutoPlaytestValue ?? !change.autoPlaytest;
     hub.accounts.change(key, { autoPlaytest, hasChosenAutoPlaytest: true });
     if (this.isOnScreen) hub.syncComposerFooterControls();
   }

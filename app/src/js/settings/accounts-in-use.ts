@@ -62,6 +62,12 @@ export class AccountsInUse {
     if (key) this.of(key).saveRoute(managed);
   }
 
+  /** What the edge has refused may go through by now. */
+  sendUnsaved(): void {
+    const { key } = accountOnScreen(this.hub);
+    if (key) void this.of(key).sendUnsaved();
+  }
+
   async learnChoices(key: string): Promise<void> {
     await withTimeout(this.of(key).load({ refreshManagedCredits: false }), CHOICES_WAIT_MS);
   }

@@ -313,6 +313,7 @@ export class Settings implements SettingsApi {
   }
 
   refreshActions(): Promise<unknown> {
+    this.accounts.sendUnsaved();
     return this.balance.refreshActions();
   }
 

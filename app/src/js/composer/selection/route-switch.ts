@@ -1,4 +1,3 @@
-import { chooseAiModeNow } from '../../core/account-changes.ts';
 import { accountOnScreen } from '../../core/accounts.ts';
 import type { Hub } from '../../core/hub.ts';
 
@@ -10,11 +9,11 @@ export function switchRoute(hub: Hub, managed: boolean): Promise<void> {
   const { key, choices } = accountOnScreen(hub);
   hub.accounts.change(key, {
     useQuorvexCredits: managed,
-    aiModeUserChoice: chooseAiModeNow(managed),
     // The edge hears of this together with the route.
     autoPlaytest: false,
     hasChosenAutoPlaytest: true,
   });
+  hub.accounts.recordAiModeUserChoice(key, managed);
   if (managed && !choices?.useQuorvexCredits) hub.applyQuorvexCreditsDefaultModel({ updateActiveChat: true });
   hub.refreshReasoningOptions();
   const listsRebuilt = hub.refreshModelOptions().catch((error: unknown) => {
