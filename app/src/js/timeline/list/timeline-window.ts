@@ -98,7 +98,8 @@ export class TimelineWindow {
   scheduleFillViewport(): void {
     if (this.fillViewportPending) return;
     this.fillViewportPending = true;
-    requestAnimationFrame(() => {
+    // Before, asking for a height would lay the chat out once more.
+    afterPaint(() => {
       this.fillViewportPending = false;
       const isCurrent = this.hub.store.get('activeChatId') === this.lastRenderedChatId;
       if (isCurrent && this.messagesScrollEl?.clientHeight) this.handleMessagesScroll();
