@@ -7,7 +7,6 @@ import type { Hub } from '../../core/hub.ts';
 import { isOnScreen } from '../../core/on-screen.ts';
 import { randomId } from '../../core/random-id.ts';
 import type { Chat, PromptText } from '../../core/records.ts';
-import { isUnwritableChat } from '../../core/storage-state.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
 import { KEY_CHANGED } from './key-check.ts';
 import type { TurnRecords } from './turn-records.ts';
@@ -127,9 +126,7 @@ export class PromptQueue {
 
   /** The chat has a prompt that may leave now. */
   private isFree(chatId: string): boolean {
-    const chat = this.hub.store.getChatById(chatId);
     return (
-      !(chat && isUnwritableChat(chat)) &&
       !this.hub.isChatProcessing(chatId) &&
       this.turns.of(chatId).queueHolds.size === 0 &&
       this.hub.messageQueues.has(chatId)
