@@ -177,8 +177,8 @@ export class MessageEditor implements MessageEditorApi {
   private openEdit(chat: Chat, { item, messageIndex }: EditedMessage): OpenEdit {
     const { editBackup, editDraft } = chat;
     const original = readWrittenText(item);
-    const draft =
-      editBackup?.draft ?? (editDraft?.messageIndex === messageIndex ? editDraft.text : undefined);
+    // A chat has one open edit.
+    const draft = editBackup?.draft ?? editDraft?.text;
     const box = new EditBox({
       messageIndex,
       original,
