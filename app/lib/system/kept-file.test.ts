@@ -50,6 +50,10 @@ test('files that are held for a moment are waited for; for longer, they are no m
   expect(await open().read()).toEqual({ drafts: 'long' });
   hold(() => true);
   await expect(open().read()).rejects.toThrow('EBUSY');
+  // Nor is the held twin of a damaged file, which may be whole.
+  writeFileSync(path, '{"drafts":"lo');
+  hold((place) => place !== path);
+  await expect(open().read()).rejects.toThrow('EBUSY');
 });
 
 test('what cannot be opened is kept aside before something new takes its place', async () => {

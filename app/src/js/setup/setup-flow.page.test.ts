@@ -419,8 +419,12 @@ describe('the login screen', () => {
     expect([isShown('auth-recheck-spinner'), vi.getTimerCount()]).toEqual([false, 0]);
   });
 
-  test('a Codex login is noticed although the helper hangs over its status', async () => {
-    routes = { 'start-codex-login': () => OK, 'codex-login/status': never };
+  test.each<[string, Route]>([
+    ['hangs over its status', never],
+    ['still waits for it', () => ({ success: false, running: true })],
+    ['has heard of it before the host', () => OK],
+  ])('a Codex login is noticed although the helper %s', async (_case, status) => {
+    routes = { 'start-codex-login': () => OK, 'codex-login/status': status };
     await logIn('codex');
     await pass(3000);
     cliStatus.mockResolvedValue(SIGNED_IN);

@@ -54,6 +54,8 @@ test('a second click opens the same page and starts the time anew; an answer aft
   await pass(1000);
   expect(phase).toEqual({ phase: 'paused' });
 
+  // The site hands the key out once, to the question that is still under way.
+  await login.startQuorvexLoginSetup();
   release(Response.json(COMPLETE));
   await vi.waitFor(() => expect(phase).toEqual({ phase: 'connected', key: 'qvx_key' }));
   expect(request).toHaveBeenCalledOnce();
