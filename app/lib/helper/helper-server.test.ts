@@ -92,6 +92,11 @@ function starts(): Start[] {
     .map((line) => JSON.parse(line));
 }
 
+/** Also of helpers that were ended before they could write that they run. */
+function countLaunches(): number {
+  return vi.mocked(console.log).mock.calls.filter(([text]) => text === 'Starting Helper server:').length;
+}
+
 function untilStarted(count: number): Promise<void> {
   return vi.waitFor(() => expect(starts()).toHaveLength(count));
 }
@@ -124,6 +129,11 @@ test('a helper without execute permission is started with its environment and re
       },
     },
   ]);
+
+  // Started anew, it has no address before it answers, and nobody takes that for a crash.
+  await startHelperServer();
+  expect(getWsUrl()).toBe('');
+  expect(console.warn).not.toHaveBeenCalled();
 });
 
 test('a helper that says that it listens is asked at once, however long the pause between two checks', async () => {
@@ -286,6 +296,8 @@ test('starts and recoveries that come together leave one helper', async () => {
   expect(await waitForServerReady(PATIENT)).toBe(true);
   expect(starts().every(({ alone }) => alone)).toBe(true);
   expect(starts().filter(({ pid }) => isAlive(pid))).toHaveLength(1);
+  // What was meant for the first helper leaves the second alone.
+  expect(countLaunches()).toBe(2);
 });
 
 test('a stop during a recovery is final', async () => {
@@ -299,8 +311,7 @@ test('a stop during a recovery is final', async () => {
 
   expect(await waitForServerReady({ maxAttempts: 1 })).toBe(false);
   expect(await startHelperServer()).toBeUndefined();
-  const launches = vi.mocked(console.log).mock.calls.filter(([text]) => text === 'Starting Helper server:');
-  expect(launches).toHaveLength(1);
+  expect(countLaunches()).toBe(1);
 });
 
 test.each([
