@@ -52,6 +52,19 @@ const frames = async () => {
   for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
 };
 
+/** The chat may still be following its new end. */
+const readFrom = (scroll: () => void) =>
+  expect
+    .poll(() => {
+      scroll();
+      return isChatScrollPinnedToBottom();
+    })
+    .toBe(false);
+const readFromTop = () =>
+  readFrom(() => {
+    scroller.scrollTop = 0;
+  });
+
 test('a selection, an opened output and every element of earlier turns outlast the end of a turn', async () => {
   page.startTurn(page.a);
   say('Take this word');
@@ -125,13 +138,7 @@ test('whoever reads the work of a turn when it ends goes on reading there', asyn
   work();
   await frames();
   const card = page.all('.inline-diff')[0];
-  // The chat may still be following its new end.
-  await expect
-    .poll(() => {
-      card?.scrollIntoView({ block: 'start' });
-      return isChatScrollPinnedToBottom();
-    })
-    .toBe(false);
+  await readFrom(() => card?.scrollIntoView({ block: 'start' }));
   // New rows still slide into their place.
   for (const animation of document.getAnimations())
     if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
@@ -144,18 +151,29 @@ test('whoever reads the work of a turn when it ends goes on reading there', asyn
   expect(scroller.scrollTop).toBeGreaterThan(0);
 });
 
+test('a turn that is stopped between two thoughts leaves who reads further up where they are', async () => {
+  const think = (item_id: string, text: string) =>
+    page.receive(page.a, 'thinking', { content: { item_id, text, completed: true } });
+  page.startTurn(page.a);
+  for (let line = 0; line < 40; line += 1) say(`Line ${line}`);
+  page.receive(page.a, 'done');
+  page.startTurn(page.a);
+  page.hub.messageRenderer.render();
+  think('one', '**Weighing it**');
+  think('two', '**Choosing**');
+  await readFromTop();
+  page.receive(page.a, 'stopped');
+  await frames();
+  expect(scroller.scrollTop).toBe(0);
+});
+
 test('a waiting prompt that starts by itself leaves a reader further up where they are', async () => {
   page.hub.messageSender.sendContentToChat('one', page.a);
   say('Take this word');
   for (let line = 0; line < 40; line += 1) say(`Line ${line}`);
   page.hub.messageSender.queueMessageForChat('a', { content: 'two', images: [] });
   await frames();
-  await expect
-    .poll(() => {
-      scroller.scrollTop = 0;
-      return isChatScrollPinnedToBottom();
-    })
-    .toBe(false);
+  await readFromTop();
   const answer = page.all('.message-content.md')[0];
   if (answer) getSelection()?.selectAllChildren(answer);
   page.receive(page.a, 'done');
@@ -166,12 +184,16 @@ test('a waiting prompt that starts by itself leaves a reader further up where th
   expect(getSelection()?.toString().trim()).toBe('Take this word');
 });
 
-test('while a message that came too late runs as a turn of its own, the turn before it stays folded', () => {
+test('while a message that came too late runs as a turn of its own, the turn before it stays folded and its reader in place', async () => {
   page.startTurn(page.a);
   work();
+  for (let line = 0; line < 40; line += 1) say(`Line ${line}`);
   page.receive(page.a, 'done');
+  await readFromTop();
   page.hub.addToTimeline({ type: 'user', content: 'And red', bubbleVariant: 'steer' }, page.a);
   page.hub.messageSender.sendContentToChat('And red', page.a, true);
+  await frames();
+  expect(scroller.scrollTop).toBe(0);
   page.hub.messageRenderer.render();
   expect(page.all('.turn-work')).toHaveLength(1);
 });

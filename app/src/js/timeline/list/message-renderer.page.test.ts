@@ -744,13 +744,16 @@ test('a picture that turns out to be gone is marked, and leaves the chat at its 
   expect(list.querySelector('.chat-image .is-missing')).not.toBeNull();
 });
 
-test('a list that draws to little fills the view', async () => {
-  fill(40);
+test('a list that draws to little fills the view, also when another chat was still loading', async () => {
+  await openLongChat();
+  list.querySelector<HTMLElement>('.timeline-chunk-loader')?.click();
+  other.timeline = chat.timeline?.slice(-40) ?? [];
   const row = (index: number): TimelineItem => {
     const text = 'Reading scripts';
     return { type: 'status', id: `s${index}`, timestamp: 1, text, finalized: true };
   };
-  chat.timeline?.push(...Array.from({ length: 60 }, (_, index) => row(index)));
+  other.timeline.push(...Array.from({ length: 60 }, (_, index) => row(index)));
+  hub.store.setActiveChat(other.id);
   hub.renderMessages();
   await vi.waitFor(() => expect(list.querySelectorAll('.user')).toHaveLength(20));
 });
