@@ -17,12 +17,13 @@ function start(stored: Partial<Chat>, whenSaved = async () => {}) {
 const never = () => new Promise<void>(() => {});
 const prompt = (id: string, text: string) => ({ type: 'user', id, timestamp: 1, content: text }) as const;
 
-test('what was sent stands once, in the timeline or in the composer, whenever a crash comes', () => {
-  const { hub } = start({}, never);
-  const [go, good] = ['go', 'good'].map((text) => ({ text, id: hub.keepPrompt('a', text) }));
-  if (!go || !good) throw new Error('no prompts');
+test('what was sent stands once, in the timeline or in the composer, whenever a crash comes', async () => {
+  const { hub } = start({});
+  const send = (text: string) => ({ text, id: hub.keepPrompt('a', text) });
   hub.stashPromptDraft('a', 'a roof');
-  hub.savePromptStash();
+  const [saved, go] = [send('yes'), send('go')];
+  await hub.forgetOnceSaved('a', [saved.id]);
+  const good = send('good');
   const stored = localStorage.getItem('quorvex_prompt_stash') ?? '';
   const cases: [Partial<Chat>, string][] = [
     [{}, 'go\n\ngood\n\na roof'],
@@ -47,4 +48,17 @@ test('what waited in the queue comes back once, also when it is sent anew before
   first.hub.savePromptStash();
   expect(start(file).shown).toBe('');
   await vi.waitFor(() => expect(localStorage.getItem('quorvex_prompt_stash')).toBe('[]'));
+});
+
+test.each([
+  [false, 'a door'],
+  [true, undefined],
+])('a draft whose chat is missing stays until the list of chats is known (%s)', (isKnown, draft) => {
+  localStorage.setItem('quorvex_prompt_stash', '[["later","a door"]]');
+  const hub = createTestHub({ chats: [] });
+  Object.assign(hub.projectManager, { treeIsKnown: isKnown });
+  hub.loadPromptStash();
+  hub.savePromptStash();
+  hub.loadPromptStash();
+  expect(hub.promptStash.get('later')).toBe(draft);
 });

@@ -456,8 +456,10 @@ test('managed turns wait for one installation of their runtime, and a stopped on
   type('three');
   await vi.waitFor(() => expect(install).toHaveBeenCalledTimes(2));
   installed = true;
+  hub.customPrompt = 'Changed meanwhile';
   finishInstall({ success: true });
   await vi.waitFor(() => expect(sent()).toEqual(['stop', 'three']));
+  expect(hub.frames.at(-1)).toMatchObject({ custom_prompt: 'Changed meanwhile' });
   expect(texts(b)).toEqual(['two', 'three']);
   // What waited behind the turn that never left waits on.
   expect(texts(a)).toEqual(['one', 'Disk full']);
@@ -632,13 +634,14 @@ test('nobody else pays for what waits: with another key it is back in the compos
   const images = [{ mime_type: 'image/png', data: 'queued' }];
   hub.messageSender.queueMessageForChat('a', { content: 'yes', images });
   type('/compact', 'queue');
+  hub.messageSender.queueMessageForChat('b', { content: 'a door', images: [] });
   hub.composerImageStash.set('a', [{ mime_type: 'image/png', data: 'typed since' }]);
   input.value = 'half a sen';
   // Saved by then.
   await vi.waitFor(() => expect(hub.unsavedPrompts.get('a')).toBeUndefined());
   hub.apiKey = 'of the next pupil';
   finish(a);
-  expect(input.value).toBe('hurry\n\nyes\n\nhalf a sen');
+  expect([input.value, hub.promptStash.get('b')]).toEqual(['hurry\n\nyes\n\nhalf a sen', 'a door']);
   expect(hub.getComposerImages().map(({ data }) => data)).toEqual(['queued', 'typed since']);
   expect([texts(a), queued(), sent()]).toEqual([
     ['yes', expect.stringContaining('API key changed')],

@@ -29,6 +29,17 @@ test.each([
   expect(clicked).toHaveBeenCalledTimes(times);
 });
 
+test('a switch that the first click has brought under the pointer isn’t switched by the second', () => {
+  const [first, second] = [
+    button({ attrs: { 'aria-pressed': false } }),
+    button({ attrs: { 'aria-pressed': false } }),
+  ];
+  document.body.append(first, second);
+  press(first);
+  press(second, 2);
+  expect(clicked).toHaveBeenCalledOnce();
+});
+
 test('a second press leaves the focus where the first click has put it; the keyboard presses at once', () => {
   const field = el('input');
   const opener = el('button', { on: { click: () => field.focus() } });

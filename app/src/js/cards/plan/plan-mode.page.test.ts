@@ -166,11 +166,13 @@ test.each([
   ['1. Implement', REVIEW],
   ['2. Implement', REVIEW],
   ['Allow Planning', { type: 'plan_enter', status: 'superseded' }],
-])('"%s" without a connection only tells so', (text, fields) => {
+])('"%s" without a connection only tells so, and is not sent later by itself', async (text, fields) => {
   const item = store(fields);
   const before = structuredClone(item);
   page.hub.wsManager.send = () => false;
   press(text);
+  page.hub.planModeManager.handleReconnect();
+  await Promise.resolve();
   expect(item).toEqual(before);
   expect(page.a.timeline?.slice(1)).toMatchObject([{ type: 'error', content: 'Not connected to server' }]);
 });
@@ -278,11 +280,11 @@ test('a half-written answer of one’s own is kept with its question', () => {
 });
 
 test('answers that a lost connection took along go out as prompts, and those that were taken up stay', async () => {
-  for (const id of ['taken up', 'lost']) {
-    store(oneQuestion(id));
+  for (const end of ['done', 'stopped', null] as const) {
+    store(oneQuestion(end ?? 'lost'));
     choose(0);
     press('Submit Answers');
-    if (id === 'taken up') page.receive(page.a, 'done');
+    if (end) page.receive(page.a, end);
   }
   page.hub.planModeManager.handleReconnect();
   await Promise.resolve();

@@ -146,6 +146,10 @@ test.each(['done', 'stopped', 'error'] as const)('a turn that ends with %s takes
   start(a);
   expect(spinners()).toBe(0);
 
+  // The script of this picture never comes, and the next turn's has the same id.
+  page.startTurn(a);
+  shots(a, 's1', { path: '/old.png' });
+  page.receive(a, end);
   page.startTurn(a);
   shots(a, 's1', { path: '/new.png' });
   script(a, 's1');

@@ -284,11 +284,11 @@ test('a commit that is refused while its key changes leaves under the new one', 
 
 test('renames under a refused key don’t use its commit up', async () => {
   answerOfSite = () => new Response(null, { status: 401 });
-  for (let rename = 0; rename < 6; rename += 1) await commit('a');
+  for (let rename = 0; rename < 5; rename += 1) await commit('a');
   answerOfSite = () => new Response();
   service.handleApiKeyChange({ isAcceptedAgain: true });
   await untilNonePending();
-  expect(posts).toHaveLength(7);
+  expect(posts).toHaveLength(6);
 });
 
 test.each([

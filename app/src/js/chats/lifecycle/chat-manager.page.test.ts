@@ -95,6 +95,12 @@ test('a chat comes back with the model picked last, whatever its waiting prompts
   hub.stopProcessingChat('a');
   await hub.chatManager.setActive('a');
   expect(hub.selectedModel).toBe('gpt-6-astra');
+
+  // The next turn has run on another one.
+  hub.pickModel('codex', 'gpt-5.6-terra');
+  await hub.chatManager.setActive('b');
+  await hub.chatManager.setActive('a');
+  expect(hub.selectedModel).toBe('gpt-5.6-terra');
 });
 
 test('a chat whose model has been renamed is opened under the new name, and not dated today', async () => {
@@ -258,6 +264,18 @@ test('deleting the open chat opens the next, deleting the last one shows the wel
   input.value = 'written before there was a chat';
   hub.createNewChat();
   expect(input.value).toBe('written before there was a chat');
+});
+
+test('a chat that is deleted before it was opened reaches the site whole', async () => {
+  const stub = usedChat('unread', { _storageState: 'stub', timeline: null });
+  hub.projects[0]?.chats.push(stub);
+  vi.spyOn(hub.projectManager.syncManager, 'ensureChatLoaded').mockImplementation(async (chat) => {
+    chat.timeline = [prompt];
+    return true;
+  });
+  const commit = vi.spyOn(hub.chatSync, 'scheduleChatCommit');
+  await hub.chatManager.delete('unread', 'default');
+  expect(commit.mock.lastCall?.[0].deletedChat?.timeline).toEqual([prompt]);
 });
 
 test('rows open, pin and delete their chat, and headers flip their folder', async () => {

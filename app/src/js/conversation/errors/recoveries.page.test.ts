@@ -158,6 +158,7 @@ test.each([
   ['after a model repeated itself', () => say('agent_loop_degenerated'), () => finish({ type: 'stopped' })],
   ['after the route failed', () => say('economy_route_failed'), () => finish({ type: 'stopped' })],
   ['that is answered by "done"', () => say('economy_route_failed'), finish],
+  ['after two failures of one turn', () => [say('agent_loop_degenerated'), failRoute()], () => {}],
 ])('Stop %s gives the resend up', async (_, failTurn, confirm) => {
   type('one');
   failTurn();
@@ -182,24 +183,30 @@ test('a retry of the Standard route runs on it, whatever was chosen since, and o
 });
 
 test.each([
-  [0, 1],
-  [12.5, 2],
-])('with %d credits left, a turn on them runs %i times', async (remaining, times) => {
-  vi.stubGlobal('shellBridge', { getCodexCliStatus: () => ({ installed: true }), installCodexCli() {} });
-  hub.useQuorvexCredits = true;
-  hub.accountCreditsBalance = {
-    type: 'managed_ai_credits',
-    label: 'Quorvex Credits',
-    remaining,
-    limit: null,
-    hasMeter: false,
-  };
-  type('one');
-  await pass(0);
-  degenerate();
-  await pass(5000);
-  expect(sent()).toHaveLength(times);
-});
+  [0, 0, 1],
+  [12.5, 0, 1],
+  [12.5, 12.5, 2],
+])(
+  'with %d credits left, and %d after a moment, a turn on them runs %i times',
+  async (remaining, later, times) => {
+    vi.stubGlobal('shellBridge', { getCodexCliStatus: () => ({ installed: true }), installCodexCli() {} });
+    hub.useQuorvexCredits = true;
+    const balance = {
+      type: 'managed_ai_credits',
+      label: 'Quorvex Credits',
+      remaining,
+      limit: null,
+      hasMeter: false,
+    };
+    hub.accountCreditsBalance = balance;
+    type('one');
+    await pass(0);
+    degenerate();
+    hub.accountCreditsBalance = { ...balance, remaining: later };
+    await pass(5000);
+    expect(sent()).toHaveLength(times);
+  },
+);
 
 test('the request that failed is sent again with its pictures, not the steers that came after it', async () => {
   const images = [{ mime_type: 'image/png', data: 'iVBORw0KGgo=' }];

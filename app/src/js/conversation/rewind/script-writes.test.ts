@@ -8,6 +8,7 @@ import type { Chat, ScriptText, UserItem } from '../../core/records.ts';
 import { randomFrom } from '../../testing/random.ts';
 import { createTestChat, createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { DiffPreview } from '../../timeline/diffs/diff-preview.ts';
+import { noteScriptAuthor } from '../../timeline/diffs/script-authors.ts';
 import { addToTimeline } from '../../timeline/list/timeline-writer.ts';
 import { applyBackup, cutAfter, diffsFrom, discardBackup, findMessage } from './edit-backup.ts';
 import { describeEdit } from './notices.ts';
@@ -237,6 +238,15 @@ test.each([
     expect(message && diffsFrom(chat, message)).toEqual(follows ? [entry] : []);
   },
 );
+
+test('of very many scripts, the authors of the newest are known', async () => {
+  const world = new World(GAME);
+  const old = Array.from({ length: 1000 }, (_, index) => [`game.Old${index}`, { chatId: 'b', since: 1 }]);
+  for (const project of world.hub.projects) project.scriptAuthors = Object.fromEntries(old);
+  world.write('a', '1');
+  noteScriptAuthor(world.hub, world.open('b'), 'game.Other');
+  expect([await play(world, 'a reverts'), world.text]).toEqual([[], '0']);
+});
 
 test('a file that holds the right text already is not written', async () => {
   const world = new World(FILE);
