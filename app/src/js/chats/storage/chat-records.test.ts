@@ -49,8 +49,13 @@ test('a steer that still waited in the queue stands in the composer alone, one w
   const steer = (id: string, fields = {}) => ({ ...base, id, type: 'user', content: 'in red', ...fields });
   const timeline = [steer('heard'), steer('waits'), steer('shows', { images: [picture] })];
   const unsentPrompts = ['waits', 'shows'].map((id) => ({ id, text: 'in red' }));
-  const { chat } = normalizeChatForRuntime('a', { timeline, unsentPrompts }, selection);
+  const editDraft = { messageIndex: 1, text: 'in blue' };
+  const { chat } = normalizeChatForRuntime('a', { timeline, unsentPrompts, editDraft }, selection);
   expect(chat.timeline).toEqual([timeline[0], timeline[2]]);
+  expect([chat.unsentPrompts?.map(({ text }) => text), chat.editDraft]).toEqual([
+    ['in blue', 'in red'],
+    undefined,
+  ]);
 });
 
 test.each<[string, TimelineItem[]]>([

@@ -83,11 +83,22 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
   };
 }
 
-/** A steer that nobody has heard goes to the composer with the rest of the queue. Pictures are kept in the timeline only. */
+/**
+ * A steer that nobody has heard goes to the composer with the rest of the queue, as the user was editing it. Pictures are
+ * kept in the timeline only.
+ */
 function takeBackQueuedSteers(chat: Chat): void {
-  const { timeline, unsentPrompts = [] } = chat;
+  const { timeline, unsentPrompts = [], editDraft } = chat;
   const isTakenBack = (item: TimelineItem) =>
     item.type === 'user' && !item.images?.length && unsentPrompts.some(({ id }) => id === item.id);
+  const edited = editDraft && timeline?.filter(({ type }) => type === 'user')[editDraft.messageIndex];
+  if (edited && isTakenBack(edited)) {
+    chat.unsentPrompts = unsentPrompts.map(({ id, text }) => ({
+      id,
+      text: id === edited.id ? editDraft.text : text,
+    }));
+    chat.editDraft = undefined;
+  }
   if (timeline?.some(isTakenBack)) chat.timeline = timeline.filter((item) => !isTakenBack(item));
 }
 
