@@ -48,6 +48,7 @@ import { HubState } from './hub/state.ts';
 import { WebSocketManager } from './link/websocket.ts';
 import * as catalog from './models/model-catalog.ts';
 import { QuorvexHarness } from './quorvex-harness/index.ts';
+import { protectStoredServers } from './settings/mcp/server-storage.ts';
 import { Settings } from './settings/settings.ts';
 import { SettingsNav } from './settings/settings-nav.ts';
 import { meetDurablePrompt } from './settings/system-prompt.ts';
@@ -202,6 +203,7 @@ export class QuorvexApp extends HubState implements HubManagers {
   /** Waits for the host and the disk only: whatever else is slow or down, the chats are there and take a prompt. */
   private async init(): Promise<void> {
     this.initModelSelectionPersistence();
+    protectStoredServers(this.secrets);
     const createEarlyChat = offerEarlyChat(this);
     const storedTree = this.projectManager.loadWithSync();
     const bridge = shellBridge();

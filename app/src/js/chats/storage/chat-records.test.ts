@@ -45,6 +45,11 @@ test('a turn that ran when the application ended is told as interrupted, once', 
   expect(normalizeChatForRuntime('a', { ...chat }, selection)).toEqual({ chat, changed: false });
 });
 
+test('queued prompts of an earlier version, which had no ids, are kept', () => {
+  const { chat } = normalizeChatForRuntime('a', { unsentPrompts: ['a gem', 'a coin'] }, selection);
+  expect(chat.unsentPrompts?.map(({ text }) => text)).toEqual(['a gem', 'a coin']);
+});
+
 test('a steer that still waited in the queue stands in the composer alone, one with pictures in the timeline', () => {
   const steer = (id: string, fields = {}) => ({ ...base, id, type: 'user', content: 'in red', ...fields });
   const timeline = [steer('heard'), steer('waits'), steer('shows', { images: [picture] })];

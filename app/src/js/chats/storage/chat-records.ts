@@ -1,6 +1,6 @@
 /** Reads projects and chats of any earlier version into the records that the page works with. */
 import { migrateLegacyContextWindowActivities } from '../../composer/context-window/context-window.ts';
-import { isRecord } from '../../core/outside-values.ts';
+import { isRecord, readList } from '../../core/outside-values.ts';
 import type {
   Chat,
   EditBackup,
@@ -83,6 +83,14 @@ export function createStorageStubChat(id: string, reference: Fields, selection: 
   };
 }
 
+/** Earlier versions stored the words alone. */
+function readUnsentPrompts(stored: unknown): PromptText[] {
+  const prompts = readList(stored).map((entry, index) =>
+    typeof entry === 'string' ? { id: `earlier-${index}`, text: entry } : entry,
+  );
+  return listOf(prompts);
+}
+
 /**
  * A steer that nobody has heard goes to the composer with the rest of the queue, as the user was editing it. Pictures are
  * kept in the timeline only.
@@ -124,7 +132,7 @@ export function normalizeChatForRuntime(
     sourcecontrolState: mapOf(stored.sourcecontrolState),
     studioErrors: Array.isArray(stored.studioErrors) ? stored.studioErrors : [],
     contextUsage: isRecord(stored.contextUsage) ? stored.contextUsage : null,
-    ...('unsentPrompts' in stored && { unsentPrompts: listOf<PromptText>(stored.unsentPrompts) }),
+    ...('unsentPrompts' in stored && { unsentPrompts: readUnsentPrompts(stored.unsentPrompts) }),
     ...('editBackup' in stored && { editBackup: readEditBackup(stored.editBackup, selection) }),
     ...('editDraft' in stored && { editDraft: readEditDraft(stored.editDraft) }),
   };

@@ -1,7 +1,7 @@
 /** The "MCP connections" page of the settings. Every change is saved at once and handed on to the helper. */
 import type { SecretsApi } from '../../core/contracts/link.ts';
 import { errorMessageOr } from '../../core/errors.ts';
-import { KEYS, remove } from '../../core/storage.ts';
+import { KEYS } from '../../core/storage.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { byId, setShown } from '../../ui/dom.ts';
 import { HalfWritten } from '../../ui/half-written.ts';
@@ -53,8 +53,6 @@ export class McpServersSettingsPanel implements RowActions {
   constructor(private readonly hooks: McpPanelHooks) {
     this.tests = new ServerTests(hooks, () => this.render());
     this.halfWritten = new HalfWritten(KEYS.halfWrittenMcpServer, hooks.secrets);
-    // An earlier version kept it there, with the keys in an address or among the arguments.
-    remove(KEYS.halfWrittenMcpServer);
   }
 
   /** What has been written stays until its own button saves or discards it. */

@@ -5,6 +5,7 @@ import {
   knowsMcpServers,
   loadMcpServers,
   loadStartableMcpServers,
+  protectStoredServers,
   saveMcpServers,
 } from './server-storage.ts';
 
@@ -29,6 +30,7 @@ function useStorage(items = new Map<string, string>()): Map<string, string> {
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => items.get(key) ?? null,
     setItem: items.set.bind(items),
+    removeItem: items.delete.bind(items),
   });
   return items;
 }
@@ -44,10 +46,11 @@ beforeEach(() => {
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('values stored in the clear are read, move at the next save, and go with their server', () => {
+test('what an earlier version has stored in the clear moves at the start, and goes with its server', () => {
   stored.set('quorvex_mcp_servers', JSON.stringify(SERVERS));
-  saveMcpServers(loadMcpServers(secrets), secrets);
-  expect(stored.get('quorvex_mcp_servers')).not.toContain('secret-');
+  stored.set('quorvex_half_written_mcp_server', '{"url":"https://x.dev/secret-8"}');
+  protectStoredServers(secrets);
+  expect(JSON.stringify([...stored])).not.toContain('secret-');
   expect(loadMcpServers(secrets)).toEqual(SERVERS);
   expect(loadStartableMcpServers(secrets)).toEqual(SERVERS);
 

@@ -4,9 +4,10 @@
  * random id: no list can reach the other's.
  */
 import type { SecretsApi } from '../../core/contracts/link.ts';
+import { errorMessage } from '../../core/errors.ts';
 import { isRecord, readList, readRecord, readText } from '../../core/outside-values.ts';
 import { randomId } from '../../core/random-id.ts';
-import { getJSON, getRaw, KEYS, setJSON } from '../../core/storage.ts';
+import { getJSON, getRaw, KEYS, remove, setJSON } from '../../core/storage.ts';
 import type { McpServer } from '../../protocol/frames.ts';
 import { isVault, normalizeMcpServers } from './mcp-servers-settings.ts';
 
@@ -89,6 +90,17 @@ export function saveMcpServers(list: readonly McpServer[], secrets: SecretsApi):
   for (const [secret, value] of kept) if (value) secrets.set(secret, value);
   for (const secret of before.map(secretOf)) if (secret && !kept.has(secret)) secrets.set(secret, '');
   return servers;
+}
+
+/** Earlier versions left addresses and arguments in the clear, and a half-written server with its keys. */
+export function protectStoredServers(secrets: SecretsApi): void {
+  remove(KEYS.halfWrittenMcpServer);
+  if (storedRecords().length === 0) return;
+  try {
+    saveMcpServers(loadMcpServers(secrets), secrets);
+  } catch (error) {
+    console.warn('[MCP] The servers stay as they were stored:', errorMessage(error));
+  }
 }
 
 /** False on a shipped copy that stands in for the page and never got a list: its empty one would clear the helper's. */
