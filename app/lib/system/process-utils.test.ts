@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { findFreePort } from '../../../peers/shared/free-port.ts';
 import type { HostMessageBoxOptions } from '../../platform/host-platform.ts';
-import { findListener, handleExistingInstance } from './process-utils.ts';
+import { findListeners, handleExistingInstance } from './process-utils.ts';
 
 const KILL = { response: 0 };
 const EXIT = { response: 1 };
@@ -82,7 +82,7 @@ describe.skipIf(spawnSync('lsof', ['-v']).error)('a process on the port of the h
   });
 });
 
-test('the process on a port is read from the first fitting line of the Windows list, in any language', () => {
+test('the processes on a port are read from the fitting lines of the Windows list, in any language', () => {
   const list = [
     '  TCP    127.0.0.1:50001        0.0.0.0:0              ABHÖREN         11',
     '  TCP    127.0.0.1:5000         127.0.0.1:50100        HERGESTELLT     12',
@@ -92,6 +92,6 @@ test('the process on a port is read from the first fitting line of the Windows l
     '  TCP    0.0.0.0:5000           0.0.0.0:0              ABHÖREN         14',
     '  UDP    0.0.0.0:500            *:*                                    15',
   ].join('\r\n');
-  expect(findListener(list, 5000)).toBe(4711);
-  expect(findListener(list, 500)).toBeNull();
+  expect(findListeners(list, 5000)).toEqual([4711, 14]);
+  expect(findListeners(list, 500)).toEqual([]);
 });

@@ -72,20 +72,23 @@ export function isPortTaken(port: number): Promise<boolean> {
 /** Null also when the system's tool is missing or fails: start-up then goes on. */
 export async function getProcessOnPort(port: number): Promise<number | null> {
   try {
-    return await findProcessOnPort(port);
+    return (await findProcessesOnPort(port))[0] ?? null;
   } catch {
     return null;
   }
 }
 
-/** Fails where the tool is missing, and on macOS and Linux also when it finds none. */
-async function findProcessOnPort(port: number): Promise<number | null> {
+/**
+ * There may be one for each address family. Fails where the tool is missing, and on macOS and Linux also when it finds
+ * none.
+ */
+async function findProcessesOnPort(port: number): Promise<number[]> {
   if (process.platform === 'win32') {
     const line = `netstat -ano | findstr :${port}`;
-    return findListener((await runLine(line, { windowsHide: true })).stdout, port);
+    return findListeners((await runLine(line, { windowsHide: true })).stdout, port);
   }
   const { stdout } = await runFile('lsof', ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN']);
-  return readPid(stdout.split('\n')[0]);
+  return stdout.split('\n').flatMap((line) => readPid(line) ?? []);
 }
 
 /**
@@ -94,8 +97,9 @@ async function findProcessOnPort(port: number): Promise<number | null> {
  */
 export async function holdsPort(pid: number | undefined, port: number): Promise<boolean> {
   try {
-    const holder = await findProcessOnPort(port);
-    return holder !== null && (holder === pid || (await findParent(holder)) === pid);
+    const holders = await findProcessesOnPort(port);
+    if (pid === undefined || holders.includes(pid)) return pid !== undefined;
+    return (await Promise.all(holders.map(findParent))).includes(pid);
   } catch (error) {
     return errorCode(error) === 'ENOENT';
   }
@@ -116,17 +120,15 @@ async function findParent(pid: number): Promise<number | null> {
   return readPid((await runFile(file, args, { windowsHide: true })).stdout.trim());
 }
 
-/** The process id in the first fitting line of `netstat -ano`. */
-export function findListener(netstat: string, port: number): number | null {
-  for (const line of netstat.split(/\r?\n/)) {
+/** The process ids in the fitting lines of `netstat -ano`. */
+export function findListeners(netstat: string, port: number): number[] {
+  return netstat.split(/\r?\n/).flatMap((line) => {
     const [protocol, local, remote, ...rest] = line.trim().split(/\s+/);
     // The search for ":876" finds ":8765" as well, and this process may be ended.
-    if (protocol !== 'TCP' || !local?.endsWith(`:${port}`)) continue;
+    if (protocol !== 'TCP' || !local?.endsWith(`:${port}`)) return [];
     // The word for "listening" is in the language of Windows, but only who listens has no other end.
-    const pid = remote?.endsWith(':0') ? readPid(rest.at(-1)) : null;
-    if (pid !== null) return pid;
-  }
-  return null;
+    return (remote?.endsWith(':0') && readPid(rest.at(-1))) || [];
+  });
 }
 
 function readPid(text = ''): number | null {
