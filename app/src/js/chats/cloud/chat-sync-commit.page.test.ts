@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { accountIdForApiKey } from '../../core/account-key.ts';
 import type { Chat, Project } from '../../core/records.ts';
 import { testChat } from '../../testing/storage-kit.ts';
 import { createTestHub, type TestHub } from '../../testing/test-hub.ts';
@@ -240,6 +241,16 @@ test.each([
   service.handleApiKeyChange();
   await untilNonePending();
   expect(sent()).toEqual(['g as account']);
+});
+
+test('what a turn has made waits for the account that the turn ran under', async () => {
+  const accountId = accountIdForApiKey('account');
+  hub.apiKey = 'somebody else';
+  service.scheduleChatCommit({ chatId: 'a', accountId });
+  expect(await service.flushChatCommit('a')).toBe(false);
+  hub.apiKey = 'account';
+  await service.flushChatCommit('a');
+  expect(sent()).toEqual(['a as account']);
 });
 
 test('a copy isn’t sent when somebody else signs in while it is being made', async () => {

@@ -56,7 +56,7 @@ export class ChatSyncCommitService {
     if (this.pending.size > 0) this.store();
   }
 
-  scheduleChatCommit({ chatId, reason = 'unknown', ...overrides }: ChatCommitRequest): boolean {
+  scheduleChatCommit({ chatId, reason = 'unknown', accountId, ...overrides }: ChatCommitRequest): boolean {
     const metadata = this.hub.projectManager.syncManager.buildChatCommitMetadata(chatId, overrides);
     if (!metadata) {
       console.warn(`${LOG_TAG} Cannot schedule commit without descriptor:`, chatId, reason);
@@ -73,7 +73,7 @@ export class ChatSyncCommitService {
       lastHttpStatus: null,
       attemptCount: before?.attemptCount ?? 0,
       lastAttemptAt: before?.lastAttemptAt,
-      accountId: key ? accountIdForApiKey(key) : (before?.accountId ?? ''),
+      accountId: accountId ?? (key ? accountIdForApiKey(key) : (before?.accountId ?? '')),
     });
     this.store();
     if (this.inFlight.has(chatId)) this.followUps.add(chatId);

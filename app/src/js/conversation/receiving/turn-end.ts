@@ -61,5 +61,6 @@ export function persistProviderSessionState(
   Object.assign(chat, changes);
   if (clearsUsage) hub.clearChatContextUsage(chat, { rerender: contextReset });
   hub.projectManager.markChatDirty(chat.id);
-  hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: `turn_${msg.type}` });
+  const accountId = request?.accountId;
+  hub.chatSync.scheduleChatCommit({ chatId: chat.id, reason: `turn_${msg.type}`, accountId });
 }

@@ -179,6 +179,8 @@ export interface ChatCommitRequest extends ChatCommitOverrides {
   chatId: string;
   /** The reason is for the record only, such as "chat_rename" or "turn_done". */
   reason?: string;
+  /** The account that a turn ran under: somebody else may have signed in before its end. Else the chat's present one. */
+  accountId?: string;
 }
 
 export interface ChatSyncApi {
