@@ -1,5 +1,4 @@
 /** Which agent CLIs are signed in, and so whose models the own subscription offers. */
-
 import type { ModelAuthMap } from '../core/contracts/composer.ts';
 import type { Hub } from '../core/hub.ts';
 import { shellBridge } from '../core/platform.ts';

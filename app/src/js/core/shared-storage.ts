@@ -2,7 +2,6 @@
  * The page of the app origin and the shipped one, which stands in for it without a network, have a local storage each. The
  * host keeps a copy for both: a start takes over what the other page has changed, and every change is handed over.
  */
-
 import type { PageStorage } from './bridge.ts';
 import { shellBridge } from './platform.ts';
 import { followStorage, getRaw, KEYS, set } from './storage.ts';

@@ -2,7 +2,6 @@
  * Shows the local helper that a request comes from the page. The helper leaves a token in the user-data folder; it goes
  * with every request and socket to this machine, and to no other address. Helpers without it are served just the same.
  */
-
 import { asRecord, parseJson } from '../core/outside-values.ts';
 import { type OfferedBridge, pathBelow, shellBridge } from '../core/platform.ts';
 import { withTimeout } from '../core/with-timeout.ts';

@@ -1,5 +1,4 @@
 /** Managed turns run on a Codex runtime of the application's own. The first turn that lacks it installs it. */
-
 import type { Hub } from '../../core/hub.ts';
 import { type OfferedBridge, shellBridge } from '../../core/platform.ts';
 import type { Chat, StatusItem } from '../../core/records.ts';

@@ -1,5 +1,4 @@
 /** The login at the chosen provider: in the browser for Codex, in a terminal for Claude. */
-
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { delay } from '../../core/delay.ts';
 import { errorMessageOr } from '../../core/errors.ts';

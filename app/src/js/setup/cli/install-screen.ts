@@ -1,5 +1,4 @@
 /** The choice of a provider, and the one button that installs its CLI or goes on to its login. */
-
 import type { InstallProgress } from '../../core/bridge.ts';
 import type { SetupResult } from '../../core/contracts/setup.ts';
 import { delay } from '../../core/delay.ts';

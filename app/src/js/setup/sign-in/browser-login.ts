@@ -1,5 +1,4 @@
 /** Signing in at the site: the browser opens its page with a secret state, and the key is fetched for that state. */
-
 import { errorMessageOr } from '../../core/errors.ts';
 import { asRecord, readText, readTrimmedText } from '../../core/outside-values.ts';
 import { shellBridge } from '../../core/platform.ts';

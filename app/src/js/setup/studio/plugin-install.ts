@@ -1,5 +1,4 @@
 /** Every install of the Studio plugin: by the host, and by the helper where the host fails. */
-
 import { PLUGIN_BOOTSTRAP_STATE_FILE } from '../../core/bridge.ts';
 import type { SetupFlowApi, SetupResult } from '../../core/contracts/setup.ts';
 import { errorMessageOr } from '../../core/errors.ts';
