@@ -5,8 +5,8 @@
 import { afterPaint } from '../../ui/after-paint.ts';
 import { changeAboveEnd } from '../../ui/chat-scroll.ts';
 
-/** Paragraphs, lists, tables and code: in most windows, as many as fill it with single lines. */
-const BLOCKS_AT_ONCE = 25;
+/** Paragraphs, lists, tables and code: as many as fill a window of common height with single lines. */
+const BLOCKS_AT_ONCE = 20;
 
 /** For messages that aren't on the page yet. */
 export function showFromItsEnd(messages: ParentNode): void {

@@ -5,7 +5,7 @@ import { isDuplicatePrompt } from './duplicates.ts';
 import { findLastUnfinalizedStatusId, shouldInsertTurnSeparatorBefore } from './item-rules.ts';
 import { isPreviewableImageLink, normalizeMessageLinkHref } from './links.ts';
 import { extractLegacyStudioFixPrompt, isImagePlaceholderText } from './prompt-text.ts';
-import { getTimelineStartIndex } from './timeline-window.ts';
+import { findViewStart, getTimelineStartIndex } from './timeline-window.ts';
 import { readEmitText } from './timeline-writer.ts';
 
 const image = (data: string) => ({ mime_type: 'image/png', data });
@@ -94,6 +94,16 @@ test.each([
   [2.5, 500, 480],
 ])('a window from %j over %i items begins at %i', (stored, length, start) => {
   expect(getTimelineStartIndex(stored, length)).toBe(start);
+});
+
+test.each([
+  ['uauauauaua', 0, 4],
+  ['uauauauaua', 6, 6],
+  ['uuuuuuuuuu', 0, 6],
+  ['uauauaoooooa', 0, 0],
+  ['uauauauaoooooa', 0, 2],
+])('of %s from %i on, a view of 400 px is filled from %i on', (letters, earliest, start) => {
+  expect(findViewStart(timelineOf(letters), earliest, 400)).toBe(start);
 });
 
 test.each([

@@ -13,6 +13,7 @@ import {
   scrollChatMessagesToEnd,
 } from '../../ui/chat-scroll.ts';
 import { el } from '../../ui/dom.ts';
+import { opensTurn } from '../turns/turns.ts';
 import {
   TIMELINE_INITIAL_CHUNK_SIZE,
   TIMELINE_LIVE_MOUNTED_CAP,
@@ -27,6 +28,28 @@ import { messageList } from './message-list.ts';
 export function getTimelineStartIndex(stored: number | undefined, length: number): number {
   const fits = stored !== undefined && Number.isInteger(stored) && stored >= 0 && stored <= length;
   return fits ? stored : Math.max(0, length - TIMELINE_INITIAL_CHUNK_SIZE);
+}
+
+/** With one line of text, and the room between it and the next. */
+const LEAST_HEIGHT_PX = { prompt: 105, answer: 60 } as const;
+
+/** Where the newest turns begin that fill a view of this height for certain; the earliest index when it takes them all. */
+export function findViewStart(
+  timeline: readonly TimelineItem[],
+  earliest: number,
+  viewHeight: number,
+): number {
+  let room = viewHeight;
+  let isAnswered = false;
+  for (let index = timeline.length - 1; index > earliest; index -= 1) {
+    const item = timeline[index];
+    if (item?.type === 'assistant' || item?.type === 'emit') isAnswered = true;
+    if (!item || !opensTurn(item)) continue;
+    room -= LEAST_HEIGHT_PX.prompt + (isAnswered ? LEAST_HEIGHT_PX.answer : 0);
+    if (room <= 0) return index;
+    isAnswered = false;
+  }
+  return earliest;
 }
 
 export class TimelineWindow {
@@ -46,9 +69,10 @@ export class TimelineWindow {
 
   /**
    * Opens the window for a full render. A chat that wasn't on screen before begins with its newest items, and so does
-   * one that has grown unseen.
+   * one that has grown unseen. Those above its first view follow after that is on screen.
    */
-  open(chatId: string, { length }: readonly TimelineItem[], reset: boolean): number {
+  open(chatId: string, timeline: readonly TimelineItem[], reset: boolean): number {
+    const { length } = timeline;
     const isOther = chatId !== this.lastRenderedChatId;
     const hasGrown = length - this.drawnLength > TIMELINE_LIVE_MOUNTED_CAP;
     this.lastRenderedChatId = chatId;
@@ -57,8 +81,10 @@ export class TimelineWindow {
       isOther || hasGrown || reset ? undefined : this.timelineStartByChat.get(chatId),
       length,
     );
-    this.timelineStartByChat.set(chatId, start);
-    return start;
+    const shownFrom = isOther ? findViewStart(timeline, start, window.innerHeight) : start;
+    this.timelineStartByChat.set(chatId, shownFrom);
+    if (shownFrom > start) this.loadRest(start);
+    return shownFrom;
   }
 
   /** Null when the list shows another chat. */
