@@ -74,7 +74,7 @@ async function gzip(pieces: Pieces): Promise<Blob> {
   return compressed;
 }
 
-/** As with `stepsOf`, a step lasts until the next is asked for. */
+/** A step lasts until the next is asked for. */
 async function* bytesOf(pieces: Pieces): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const encoder = new TextEncoder();
   const buffer = new Uint8Array(STEP_BYTES);

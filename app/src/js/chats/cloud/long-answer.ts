@@ -10,17 +10,10 @@ export const STEP_BYTES = 64_000;
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 
-/** All steps lie in one buffer, so each lasts until the next is asked for. */
+/** Slice by slice: a reader of the blob's stream may wait for ever in a busy browser. */
 export async function* stepsOf(blob: Blob): AsyncGenerator<Uint8Array<ArrayBuffer>> {
-  const reader = blob.stream().getReader({ mode: 'byob' });
-  try {
-    let next = await reader.read(new Uint8Array(STEP_BYTES));
-    while (!next.done) {
-      yield next.value;
-      next = await reader.read(new Uint8Array(next.value.buffer));
-    }
-  } finally {
-    await reader.cancel();
+  for (let start = 0; start < blob.size; start += STEP_BYTES) {
+    yield new Uint8Array(await blob.slice(start, start + STEP_BYTES).arrayBuffer());
   }
 }
 
