@@ -19,9 +19,10 @@ import { type PeerOptions, type RunningPeers, startPeers } from '../peers/start.
 import { type Application, startApplication } from './application.ts';
 import { findProcesses } from './processes.ts';
 
+/** Sooner a click is lost: the page shows its buttons before they have listeners. */
 const READY = {
   connected: 'globalThis.app?.wsManager.state === "open"',
-  bridge: 'typeof shellBridge === "object"',
+  page: 'Boolean(globalThis.app)',
 } as const;
 
 /** Else it might open in the middle of what a test does. The mark also stands where there was none. */
@@ -31,7 +32,7 @@ export interface RunOptions extends Omit<PeerOptions, 'userData'> {
   switches?: HelperSwitches;
   /** False starts without an account key, at the first run's splash; so does `firstRun`. */
   signedIn?: boolean;
-  /** What a start or reload waits for: the helper's socket unless given, or only the page's bridge. */
+  /** What a start or reload waits for: the helper's socket unless given, or only the page. */
   until?: keyof typeof READY;
   env?: Record<string, string>;
   /** Fills the profile or gives the peers their faults before the first start. */
@@ -137,7 +138,7 @@ export class AppRun {
       await this.page.setViewport(null);
       await this.reload();
     } else await this.start();
-    if (this.options.until !== 'bridge') await this.page.waitForFunction(LAST_CHAT_IS_BACK);
+    if (this.options.until !== 'page') await this.page.waitForFunction(LAST_CHAT_IS_BACK);
   }
 
   async restart(): Promise<void> {

@@ -19,7 +19,7 @@ afterEach(() => run?.close());
 
 /** Both CLIs are there, in a version that the start updates. */
 async function prepareOldClis(): Promise<void> {
-  run = await prepareRun({ installClis: false, signedIn: false, until: 'bridge' });
+  run = await prepareRun({ installClis: false, signedIn: false, until: 'page' });
   // The sign-in files of whoever runs the tests would answer for the stand-ins.
   Object.assign(run.env, { HOME: join(run.userData, 'home'), CODEX_HOME: '', ANTHROPIC_API_KEY: '' });
   mkdirSync(join(run.userData, 'home'));
@@ -72,7 +72,7 @@ test('an install that the user wants during an update waits for it and goes on',
 });
 
 test('a CLI that takes its time keeps nobody else waiting', async () => {
-  run = await startRun({ signedIn: false, until: 'bridge' });
+  run = await startRun({ signedIn: false, until: 'page' });
   writeFileSync(inClis('codex/codex'), '#!/bin/sh\nsleep 2\n');
   const race = `Promise.race([
     shellBridge.getCodexCliStatus().then(() => 'status'),
@@ -82,7 +82,7 @@ test('a CLI that takes its time keeps nobody else waiting', async () => {
 });
 
 test("the user's own Claude key reaches the next helper, and no log", async () => {
-  run = await startRun({ signedIn: false, until: 'bridge' });
+  run = await startRun({ signedIn: false, until: 'page' });
   expect(await run.page.evaluate('shellBridge.saveApiKeyAuth("sk-of-the-user")')).toEqual({ success: true });
   const findHelper = () =>
     findProcesses('ANTHROPIC_API_KEY=sk-of-the-user').find(({ command }) =>

@@ -6,7 +6,7 @@ import { type AppRun, prepareRun, type RunOptions, shareRun } from './app-kit.ts
 import { startApplication } from './application.ts';
 import { findProcesses, type RunningProcess } from './processes.ts';
 
-const OPTIONS: RunOptions = { signedIn: false, until: 'bridge' };
+const OPTIONS: RunOptions = { signedIn: false, until: 'page' };
 
 let run: AppRun;
 
