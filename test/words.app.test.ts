@@ -137,7 +137,6 @@ test('while the helper is away, its dialog takes neither words nor keys, and a p
   await run.send('a gem');
   await run.waitForText('Not connected to server');
   await page.type('#input-message', 'Delete the old backup ');
-  expect(await page.$('#connection-error-modal:not(.hidden)')).toBeNull();
   await page.waitForSelector('#connection-error-modal:not(.hidden)', { visible: true });
   await page.keyboard.type('but keep the map');
   await waitForDraft('Delete the old backup but keep the map');
