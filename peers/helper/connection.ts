@@ -50,6 +50,8 @@ export class Connection {
   readonly #socket: WebSocket;
   readonly #context: ConnectionContext;
   readonly #mishaps = new Mishaps();
+  /** As it was at the start: what the page has sent to a newer helper can arrive after the switch. */
+  readonly #isOlder: boolean;
   /** The running turns by chat. */
   readonly #turns = new Map<string, Turn>();
   /** The command lines under way by the id of the shell request. */
@@ -61,6 +63,7 @@ export class Connection {
   constructor(socket: WebSocket, context: ConnectionContext) {
     this.#socket = socket;
     this.#context = context;
+    this.#isOlder = context.switches().older === true;
     socket.on('message', (data) => this.#receive(data));
     socket.on('error', () => socket.terminate());
     socket.on('close', () => {
@@ -119,9 +122,8 @@ export class Connection {
 
   #hearAnnouncement(frame: Fields): void {
     const type = asText(frame.type);
-    const { older } = this.#context.switches();
-    if (ANNOUNCEMENTS.has(type) || (!older && NEWER_ANNOUNCEMENTS.has(type))) return;
-    if (older) this.#startTurn(frame);
+    if (ANNOUNCEMENTS.has(type) || (!this.#isOlder && NEWER_ANNOUNCEMENTS.has(type))) return;
+    if (this.#isOlder) this.#startTurn(frame);
     else this.#context.onProblem(`Unknown frame type "${type.slice(0, 60)}".`);
   }
 

@@ -224,8 +224,9 @@ test('a frame that nobody knows is reported; an older helper runs it as a turn',
   page.send({ type: 'set_colour' });
   await expect.poll(() => problems).toEqual(['Unknown frame type "set_colour".']);
   switches = { older: true, turns: [{ steps: [] }] };
-  page.send({ ...TURN, type: 'set_skills', skills: [] });
-  await page.until('done');
+  const next = await Page.open();
+  next.send({ ...TURN, type: 'set_skills', skills: [] });
+  await next.until('done');
 });
 
 test('faults strike the requests that they name, as often as they say', async () => {
