@@ -94,7 +94,12 @@ test('a turn that the connection cuts off says so, and its reader keeps their pl
   const scroller = "document.querySelector('#chat-messages-scroll')";
   await run.send('a long one');
   await run.waitForText('Line 99');
-  await run.page.evaluate(`${scroller}.scrollTop = 300`);
+  // The chat may still be following its new end.
+  await run.page.waitForFunction(`(async () => {
+    ${scroller}.scrollTop = 300;
+    await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+    return ${scroller}.scrollTop === 300;
+  })()`);
   const findPlace = () =>
     run.page.$$eval('#messages .md', (texts) => {
       const read = texts.findLast(({ textContent }) => textContent.includes('Line 99'));
