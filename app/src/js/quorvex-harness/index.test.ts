@@ -121,12 +121,13 @@ test('a line that outlives its connection changes no files on the next one, and 
   await vi.advanceTimersByTimeAsync(5000);
   request('r4', 'echo last');
   const message = 'The connection was lost; the run ended there, and these changes stand: perhaps a';
+  // Lines that run side by side may finish in any order.
   const answers = [await frame(1), await frame(2), await frame(3)];
-  expect(answers).toMatchObject([
-    { request_id: 'r1', stderr: `${message}\n`, exit_code: 1 },
-    { request_id: 'r2', stdout: 'done\n' },
-    { request_id: 'r4' },
-  ]);
+  expect(Object.fromEntries(answers.map((answer) => [answer.request_id, answer]))).toMatchObject({
+    r1: { stderr: `${message}\n`, exit_code: 1 },
+    r2: { stdout: 'done\n' },
+    r4: { stdout: 'last\n' },
+  });
 });
 
 test('a part that fails to load is loaded again at the next request', async () => {
