@@ -41,7 +41,8 @@ test('what was sent stands once, in the timeline or in the composer, whenever a 
 });
 
 test('what waited in the queue comes back once, also when it is sent anew before the chat is saved', async () => {
-  const file = { unsentPrompts: [{ id: 'p', text: 'a door' }] };
+  // Its words are those of the prompt before it.
+  const file = { timeline: [prompt('sent', 'a door')], unsentPrompts: [{ id: 'p', text: 'a door' }] };
   const first = start(file, never);
   expect([first.shown, first.chat.unsentPrompts]).toEqual(['a door', undefined]);
   first.hub.stashPromptDraft('a', '');

@@ -146,11 +146,6 @@ export const promptDrafts: PromptDraftOperations & ThisType<Hub> = {
     );
   },
   getRestorablePromptDraft(chatId) {
-    const text = this.promptStash.get(chatId) ?? '';
-    if (!isLikelyStalePromptDraft(this.store.getChatById(chatId), text)) return text;
-    console.warn('[PROMPT_STASH] Removing stale prompt draft for chat:', chatId);
-    this.promptStash.delete(chatId);
-    this.markPromptStashDirty();
-    return '';
+    return this.promptStash.get(chatId) ?? '';
   },
 };

@@ -399,6 +399,24 @@ test('an edited steer takes back what followed it, and goes out as a turn with i
   expect(hub.frames.at(-1)).toMatchObject({ prompt: 'better', images, rewind: true });
 });
 
+test('a waiting prompt that is edited goes out in its new words alone', async () => {
+  type('/compact');
+  type('old');
+  const { request_id } = hub.frames.at(-1) as { request_id?: string };
+  receive(a, 'steer_rejected', { request_id, queue_for_next_turn: true });
+  const request = hub.messageEditor.requestEdit(0);
+  receive(a, 'stopped');
+  await request;
+  save('new');
+  receive(a, 'done');
+  await Promise.resolve();
+  expect([prompts(a), a.unsentPrompts, hub.frames.at(-1)]).toMatchObject([
+    ['new'],
+    undefined,
+    { prompt: 'new' },
+  ]);
+});
+
 test('a steer of pictures alone is edited without the words that stand for them', async () => {
   const images = [{ mime_type: 'image/png', data: 'AAAA' }];
   type('one');
