@@ -1,6 +1,6 @@
 /** The helper's agent works on a game through the application's own shell, without the rest of the application. */
 import { on, once } from 'node:events';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -98,6 +98,14 @@ test('after a playtest the agent still closes with what it has changed', async (
   const frames = await runTurn('Make sprinting faster', { auto_playtest: true });
   const last = frames.findLast(({ type }) => type === 'agent_text' || type === 'playtest_event');
   expect(last).toMatchObject({ content: expect.stringMatching(/Sprinting is faster now.*played/) });
+});
+
+test('ideas are listed again after their list was taken back', async () => {
+  await runTurn('Build a castle');
+  const list = join(userData, 'studio-game', 'ServerScriptService', 'Ideas.luau');
+  await writeFile(list, '');
+  await runTurn('Build a moat');
+  expect(await readFile(list, 'utf8')).toMatch(/return \{\n\t"Build a moat",\n\}\n$/);
 });
 
 test('a steer is worked in', async () => {

@@ -60,7 +60,11 @@ export class Mishaps {
     if (!steps) {
       const names = [...STEPS_BY_NAME.keys()].map((known) => `\`${known}\``).join(', ');
       return {
-        steps: [say(`Say "play error" and one of ${names}. A number after it is how often it fails.`)],
+        steps: [
+          say(
+            `Say "play error" and one of ${names}. A number after it is how often it fails. One that names a provider offers its way out only in a chat with that provider, on your own subscription.`,
+          ),
+        ],
       };
     }
     const key = `${chatId} ${messageIndex}`;
