@@ -81,6 +81,13 @@ test('the card of a chat stays with a pointer that rests, and leaves who has ope
   await page.waitForSelector('.hover-card.is-open');
   await page.keyboard.type('a');
   expect(await page.$('.hover-card.is-open')).not.toBeNull();
+  await run.setSwitches({ turns: [{ prompt: 'stay', steps: [{ until: 'stop' }] }] });
+  await run.send(' stay');
+  await run.waitForText('Working', '.hover-card');
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(
+    () => !document.querySelector('.hover-card.is-open')?.textContent.includes('Working'),
+  );
   await run.click(row);
   await run.hover(`${row} .chat-item-content`);
   expect(await page.$('.hover-card.is-open')).toBeNull();
