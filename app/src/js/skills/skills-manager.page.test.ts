@@ -4,6 +4,7 @@ import { accountIdForApiKey } from '../core/account-key.ts';
 import { createTestChat } from '../testing/test-hub.ts';
 import { canonicalSkillsJson } from './delivery/skill-payloads.ts';
 import { loadMirror, skillsStorageKey } from './library/mirror.ts';
+import { textIdOf } from './library/outline.ts';
 import { slugsOf, testSkill } from './testing/sample-skills.ts';
 import { createTestLibrary, TestSite } from './testing/test-library.ts';
 
@@ -362,15 +363,24 @@ describe('a newer library of another device', () => {
     expect([first.manager.setAside, second.manager.setAside]).toEqual([[], []]);
   });
 
-  test('what an earlier version had stored counts as this device’s own', async () => {
-    const skills = [testSkill('old'), testSkill('late')];
-    localStorage.setItem(skillsStorageKey(KEY), JSON.stringify({ updated_at: EARLIER, skills }));
-    const { manager, site } = createTestLibrary();
-    site.docs.set(KEY, { updated_at: LATER, skills: [testSkill('old', 'Edited')] });
-    await manager.pullFromSite();
-    expect(manager.userSkills).toMatchObject([testSkill('old', 'Edited'), testSkill('late')]);
-    expect(manager.setAside).toMatchObject([{ skill: testSkill('old') }]);
-  });
+  test.each([
+    [KEY, {}, [], []],
+    [KEY, { texts_at_site: [textIdOf(testSkill('old'))] }, ['late'], []],
+    [KEY, { never_synced: true }, ['late'], ['old']],
+    [KEY, { updated_at: '3000' }, ['late'], ['old']],
+    ['', {}, [], ['old', 'late']],
+  ])(
+    'of what an earlier version stored (%j, %j), only the unsent is this device’s own',
+    async (key, fields, kept, aside) => {
+      const skills = [testSkill('old'), testSkill('late')];
+      localStorage.setItem(skillsStorageKey(key), JSON.stringify({ updated_at: EARLIER, skills, ...fields }));
+      const { manager, site } = createTestLibrary();
+      site.docs.set(KEY, { updated_at: LATER, skills: [testSkill('old', 'Edited')] });
+      await manager.pullFromSite();
+      expect(slugsOf(manager.userSkills)).toEqual(['old', ...kept]);
+      expect(slugsOf(manager.setAside.map(({ skill }) => skill))).toEqual(aside);
+    },
+  );
 });
 
 test('the built-in skills are fetched every six hours, and known meanwhile', async () => {
