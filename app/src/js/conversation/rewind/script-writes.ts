@@ -28,7 +28,9 @@ async function planRevert(
 ): Promise<ScriptRevert | null> {
   const { originalContent } = first;
   if (!first.isFileSync) {
-    return isOnlyAuthor(hub, chat, first) ? { found: last.editedContent, written: originalContent } : null;
+    return (await isOnlyAuthor(hub, chat, first))
+      ? { found: last.editedContent, written: originalContent }
+      : null;
   }
   const file = await readSyncedFile(scriptKey(first));
   const written = originalContent === '' ? null : originalContent;
@@ -48,7 +50,7 @@ async function writeScript(
   const { diffPreview } = hub;
   if (!edit.isFileSync) {
     const apiKey = accountKeyOfChat(hub, chat.id);
-    if (!isOnlyAuthor(hub, chat, edit)) return false;
+    if (!(await isOnlyAuthor(hub, chat, edit))) return false;
     const isWritten = await diffPreview.restoreScriptViaEdge(edit.scriptPath, text ?? '', apiKey);
     // After an edit that came meanwhile, nobody knows which of the two was last.
     return isWritten && isOnlyAuthor(hub, chat, edit);
