@@ -366,18 +366,19 @@ describe('a newer library of another device', () => {
   test.each([
     [KEY, {}, [], []],
     [KEY, { texts_at_site: [textIdOf(testSkill('old'))] }, ['late'], []],
-    [KEY, { never_synced: true }, ['late'], ['old']],
-    [KEY, { updated_at: '3000' }, ['late'], ['old']],
+    [KEY, { never_synced: true }, ['late', 'roblox-ui'], ['old']],
+    [KEY, { updated_at: '3000' }, ['late', 'roblox-ui'], ['old']],
     ['', {}, [], ['old', 'late']],
   ])(
     'of what an earlier version stored (%j, %j), only the unsent is this device’s own',
     async (key, fields, kept, aside) => {
-      const skills = [testSkill('old'), testSkill('late')];
+      const builtin = { slug: 'roblox-ui', builtin: true, enabled: false };
+      const skills = [testSkill('old'), testSkill('late'), builtin];
       localStorage.setItem(skillsStorageKey(key), JSON.stringify({ updated_at: EARLIER, skills, ...fields }));
       const { manager, site } = createTestLibrary();
       site.docs.set(KEY, { updated_at: LATER, skills: [testSkill('old', 'Edited')] });
       await manager.pullFromSite();
-      expect(slugsOf(manager.userSkills)).toEqual(['old', ...kept]);
+      expect(slugsOf(loadMirror(KEY).doc.skills)).toEqual(['old', ...kept]);
       expect(slugsOf(manager.setAside.map(({ skill }) => skill))).toEqual(aside);
     },
   );

@@ -4,7 +4,7 @@ import { accountIdForApiKey } from '../../core/account-key.ts';
 import { errorMessage } from '../../core/errors.ts';
 import { isRecord, readList, readRecord } from '../../core/outside-values.ts';
 import { getRaw, KEYS, remove, setJSON, storedKeys } from '../../core/storage.ts';
-import { normalizeDoc, normalizeSkill, type SkillsDocument } from '../format/skill-format.ts';
+import { isUserSkill, normalizeDoc, normalizeSkill, type SkillsDocument } from '../format/skill-format.ts';
 import type { SetAsideSkill } from './joining.ts';
 import { userSkillsOf } from './library-changes.ts';
 import { type Outline, outlineOf, readOutline, textIdOf } from './outline.ts';
@@ -38,8 +38,8 @@ function readMirror(storageKey: string): Mirror {
   const { at_site, never_synced, texts_at_site } = stored ?? {};
   const isNoted = at_site || never_synced || storageKey === skillsStorageKey('');
   // An earlier version's library was the site's, but for the texts that it knew to be unsent.
-  const sent = userSkillsOf(doc).filter(
-    (skill) => !texts_at_site || readList(texts_at_site).includes(textIdOf(skill)),
+  const sent = doc.skills.filter(
+    (entry) => !texts_at_site || !isUserSkill(entry) || readList(texts_at_site).includes(textIdOf(entry)),
   );
   return {
     doc,
