@@ -26,6 +26,8 @@ async function retype(id: string, text: string): Promise<void> {
 test('the prompt and the look of scripts outlast the page', async () => {
   await openSettings();
   await retype('input-custom-prompt', 'Never touch <b>ServerStorage</b>.');
+  // A pixel more, and the page scrolls to a field.
+  expect(await run.page.evaluate('document.documentElement.scrollHeight - innerHeight')).toBe(0);
   await run.click('#btn-save-settings');
   await untilClosed();
 
