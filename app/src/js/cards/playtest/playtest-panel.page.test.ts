@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Chat, TimelineItem } from '../../core/records.ts';
 import { ChatPage } from '../../testing/chat-page.ts';
+import { scrollChatMessagesToEndNow } from '../../ui/chat-scroll.ts';
 
 let page: ChatPage;
 let a: Chat;
@@ -73,6 +74,25 @@ test('a playtest grows in place, takes the hints while it runs, and still takes 
 
   start(a);
   expect(new Set(cards(a).map(({ id }) => id)).size).toBe(2);
+});
+
+test('cards that grow are followed, also after a click in the chat', async () => {
+  const scroller = page.list.parentElement as HTMLElement;
+  Object.assign(scroller.style, { height: '50px', overflow: 'auto' });
+  const gallery = (...paths: string[]) =>
+    page.receive(a, 'render_gallery', { gallery_id: 'g', images: paths.map((path) => ({ path })) });
+  for (const [open, grow] of [
+    [() => start(a), () => script(a, 's1')],
+    [() => gallery('/a.png'), () => gallery('/a.png', '/b.png', '/c.png')],
+  ] as const) {
+    open();
+    scrollChatMessagesToEndNow();
+    await new Promise(requestAnimationFrame);
+    page.list.click();
+    grow();
+    await new Promise(requestAnimationFrame);
+    expect(scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight).toBeLessThan(1);
+  }
 });
 
 test('a turn that goes on silently after its playtest shows that it works on', () => {

@@ -10,6 +10,7 @@ import { randomId } from '../../core/random-id.ts';
 import type { Chat, PlaytestItem, PlaytestScreenshot } from '../../core/records.ts';
 import { appendLive, findTagged, messageList } from '../../timeline/list/message-list.ts';
 import { saveChangedChat } from '../../timeline/list/saved-changes.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import { keepOpenState } from '../../ui/open-state.ts';
 import {
   createPlaytestCard,
@@ -217,6 +218,7 @@ export class PlaytestPanel implements PlaytestPanelApi {
       if (!card) return;
       showAdditions(this.hub, card, item);
       drawMore?.(card);
+      scrollChatMessagesToEnd();
     });
   }
 }

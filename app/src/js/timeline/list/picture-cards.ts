@@ -6,6 +6,7 @@ import {
 } from '../../cards/renders/render-gallery.ts';
 import type { Hub } from '../../core/hub.ts';
 import type { RenderGalleryItem, VfxSheetItem } from '../../core/records.ts';
+import { scrollChatMessagesToEnd } from '../../ui/chat-scroll.ts';
 import type { PictureOptions } from '../../ui/thumbnails.ts';
 import { createVfxSheetElement, findVfxSheetElement, updateVfxSheetElement } from '../vfx/vfx-sheet.ts';
 import { appendLive, messageList } from './message-list.ts';
@@ -39,4 +40,5 @@ export function syncPictureCard(hub: Hub, item: PictureCardItem, created: boolea
     appendLive(hub, createPictureCard(hub, item));
   } else if (item.type === 'vfx_sheet') updateVfxSheetElement(card, item, getRenderGalleryOptions(hub));
   else updateRenderGalleryElement(card, item, getRenderGalleryOptions(hub));
+  scrollChatMessagesToEnd();
 }
