@@ -3,6 +3,7 @@ import markup from '../../../markup/chats/project-dialogs.html?raw';
 import type { Project } from '../../core/records.ts';
 import { createTestHub, type TestHub } from '../../testing/test-hub.ts';
 import { byId, el } from '../../ui/dom.ts';
+import { findWrittenText } from '../../ui/modals.ts';
 import { EMPTY_STORE } from '../storage/known-store.ts';
 import { mergeStoredTree } from '../storage/merge-tree.ts';
 import { ProjectManager } from './project-manager.ts';
@@ -68,6 +69,7 @@ test('a crash gives back what stood half-written, of each project, and nothing t
   expect(shownAfterRestart('default')).toBe('');
   hub.projectManager.closeCustomPromptModal();
   expect(shownAfterRestart('game')).toBe('Be brief');
+  expect(findWrittenText(byId('folder-custom-prompt-modal'))).toBe(field);
   type('');
   expect(shownAfterRestart('game')).toBe('');
 });
