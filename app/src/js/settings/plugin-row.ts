@@ -88,6 +88,7 @@ export async function installPlugin(hub: Hub): Promise<void> {
       'Plugin Install Failed',
       `Failed to install plugin: ${reason}`,
       '#btn-install-plugin',
+      { isAsked: false },
     );
   } finally {
     setDisabled(button, false);

@@ -132,7 +132,9 @@ export class Settings implements SettingsApi {
     // Whoever has gone on to another control meanwhile isn't done with the page.
     if (isPromptSaved && document.activeElement === pressed) this.close();
     else if (!isPromptSaved)
-      hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings');
+      hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings', {
+        isAsked: false,
+      });
     if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
     void validateApiKeyAtStartup(accountOnScreen(hub).key);
     if (isNewKey) await this.switchAccount();

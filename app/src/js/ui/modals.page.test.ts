@@ -137,12 +137,16 @@ test('a dialog that the user has asked for takes the keyboard, also from the com
   byId('input-message').focus();
   modals.showDeleteProjectModal('project-1');
   expect(document.activeElement).toBe(byId('input-delete-project-confirmation'));
+  modals.closeDeleteProjectModal();
+  byId('input-message').focus();
+  modals.showAppAlertModal('', 'text');
+  expect(document.activeElement?.id).toBe('btn-ok-app-alert');
 });
 
 test('a dialog that comes up while somebody writes leaves the keyboard in the text until Tab', () => {
   const input = byId('input-message', HTMLTextAreaElement);
   input.focus();
-  modals.showAppAlertModal('', 'text');
+  modals.showAppAlertModal('', 'text', null, { isAsked: false });
   expect([byId('app-alert-modal').className, document.activeElement]).toEqual(['modal', input]);
   input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
   expect(document.activeElement?.id).toBe('btn-close-app-alert');

@@ -202,7 +202,7 @@ export class Modals implements ModalsApi {
     title: string,
     message: string,
     focusSelector: string | null = null,
-    { noteTitle = '', noteMessage = '', isAsked = false }: AppAlertOptions = {},
+    { noteTitle = '', noteMessage = '', isAsked = true }: AppAlertOptions = {},
   ): void {
     byId('app-alert-title').textContent = title || 'Notice';
     byId('app-alert-message').textContent = message;

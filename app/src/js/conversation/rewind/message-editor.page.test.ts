@@ -605,6 +605,20 @@ test('Cancel loses nothing that was written into a synced file by hand, before t
   expect(alerts).toEqual([expect.stringMatching(/:\n\n\/after$/)]);
 });
 
+test.each([
+  ['takes the keyboard', '', true],
+  ['leaves it to whoever has written on', 'And', false],
+])('the alert of a Cancel that fails %s', async (_, written, takes) => {
+  const show = vi.spyOn(hub.modals, 'showAppAlertModal');
+  turn(a, 'one', { 'game.A': 'a1' });
+  await rewind(0, true);
+  locked = ['game.A'];
+  const cancelled = cancel();
+  find<HTMLTextAreaElement>('#input-message').value = written;
+  await cancelled;
+  expect(show.mock.lastCall?.[3]).toEqual({ isAsked: takes });
+});
+
 test('a steer that was turned away takes back the edits that are cut with it', async () => {
   type('one');
   hub.addToTimeline({ type: 'user', content: 'steer', bubbleVariant: 'steer', startedTurn: true }, a);

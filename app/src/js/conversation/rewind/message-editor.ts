@@ -212,6 +212,8 @@ export class MessageEditor implements MessageEditorApi {
     if (this.isWritingScripts(chat.id)) return;
     const { editBackup: backup } = chat;
     const message = findMessage(chat, messageIndex);
+    const composer = findById('input-message', HTMLTextAreaElement);
+    const draft = composer?.value;
     let failed: string[] = [];
     if (message && backup?.messageIndex === messageIndex) {
       failed = await this.writeScripts(chat, () => reapplyEditedDiffs(hub, chat, backup));
@@ -225,7 +227,8 @@ export class MessageEditor implements MessageEditorApi {
     }
     this.closeEdit(chat);
     this.redraw(chat);
-    reportNotReapplied(hub, failed);
+    // Whoever has written on meanwhile would answer it with the next blank.
+    reportNotReapplied(hub, failed, { isAsked: composer?.value === draft });
   }
 
   private save(chat: Chat, messageIndex: number, typed: string): void {

@@ -45,18 +45,10 @@ function isSameText(one: string, other: string): boolean {
   return text === otherText;
 }
 
-/** In the field of the edit that is open by then, the Enter that is meant for the alert would send the message. */
-const ANSWER: AppAlertOptions = { isAsked: true };
-
 /** Whether an open edit is in the way of a turn. Only what the user writes may end one. */
 export function refuseWhileEditing(hub: Hub, chat: Chat): boolean {
   if (!hub.messageEditor.isEditing(chat)) return false;
-  hub.modals.showAppAlertModal(
-    'Notice',
-    'Save or cancel the message that you are editing first.',
-    null,
-    ANSWER,
-  );
+  hub.modals.showAppAlertModal('Notice', 'Save or cancel the message that you are editing first.');
   return true;
 }
 
@@ -72,7 +64,7 @@ export function reportNoRewind({ modals }: Hub, isCodex: boolean): void {
 }
 
 export function reportUnsent({ modals }: Hub, reason: string): void {
-  modals.showAppAlertModal('Message Not Sent', `${reason}\n\nYour edit is still open.`, null, ANSWER);
+  modals.showAppAlertModal('Message Not Sent', `${reason}\n\nYour edit is still open.`);
 }
 
 export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
@@ -81,16 +73,16 @@ export function reportUnrestored(hub: Hub, scripts: readonly string[]): void {
     'Some Changes Were Not Reverted',
     'could not be restored, or may hold work from elsewhere',
     scripts,
-    ANSWER,
   );
 }
 
-export function reportNotReapplied(hub: Hub, scripts: readonly string[]): void {
+export function reportNotReapplied(hub: Hub, scripts: readonly string[], options: AppAlertOptions): void {
   report(
     hub,
     'Some Changes Were Not Brought Back',
     'could not be written again, or may hold work from elsewhere',
     scripts,
+    options,
   );
 }
 

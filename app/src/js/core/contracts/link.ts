@@ -30,7 +30,7 @@ export interface WebSocketManagerApi {
 export interface AppAlertOptions {
   noteTitle?: string;
   noteMessage?: string;
-  /** It answers what the user has just done, so its button takes the keyboard also from a text. */
+  /** False for an answer that may come so late that the user writes elsewhere: it leaves the keyboard in a text. */
   isAsked?: boolean;
 }
 

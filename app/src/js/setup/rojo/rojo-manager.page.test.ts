@@ -49,6 +49,16 @@ test.each([
   expect(byId('rojo-error-log-container').classList).toContain('hidden');
 });
 
+test('a start that fails takes the keyboard from the draft, though the end of its process is told first', async () => {
+  startRojo.mockImplementation(async () => {
+    rojo.showError('Rojo server stopped unexpectedly');
+    return { success: false, error: 'No Rojo project file found' };
+  });
+  byId('input-message').focus();
+  await rojo.toggle();
+  expect(document.activeElement?.id).toBe('btn-ok-rojo-error');
+});
+
 test('a stop that fails leaves the server running and the row usable', async () => {
   rojo.running = true;
   stopRojo.mockResolvedValue({ success: false, error: 'Access denied' });
