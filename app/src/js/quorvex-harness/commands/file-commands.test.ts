@@ -190,3 +190,9 @@ test('a text beyond the largest response is written whole, and one beyond all bo
   expect(await run('{ cat big big big big; } > t; mv t big')).toMatchObject({ exitCode: 2 });
   expect(Object.keys(files.snapshot())).toEqual(['big']);
 });
+
+test('on Windows $PWD and pwd are written as listed paths are', async () => {
+  const { run } = createTestShell(FILES, { workdir: 'C:\\work' });
+  const line = 'find "$PWD" -type f ! -path "$PWD/src/*" ! -path "$(pwd)/a*"';
+  expect((await run(line)).stdout).toBe('C:/work/b.txt\n');
+});

@@ -1,6 +1,6 @@
 import type { HarnessDirEntry, HarnessFsResponseFrame } from '../../protocol/frames.ts';
 import type { FileRequest } from '../interpreter/file-requests.ts';
-import { parentOf } from '../paths.ts';
+import { parentOf, toSlash } from '../paths.ts';
 
 /** A file system in memory that answers as the helper does; for tests and benchmarks. */
 export class MemoryFiles {
@@ -126,7 +126,8 @@ export class MemoryFiles {
 
   private resolve(workdir: string, path: string): string {
     const segments: string[] = [];
-    for (const segment of (path.startsWith('/') ? path : `${workdir}/${path}`).split('/')) {
+    const [base, place = ''] = [workdir, path].map((text) => toSlash(text).replace(/^C:/, ''));
+    for (const segment of (place.startsWith('/') ? place : `${base}/${place}`).split('/')) {
       if (segment === '..') segments.pop();
       else if (segment !== '' && segment !== '.') segments.push(segment);
     }

@@ -33,7 +33,7 @@ export interface TestShell {
 
 export function createTestShell(
   files: Readonly<Record<string, string>> = {},
-  limits: { timeoutMs?: number; maxOutputBytes?: number } = {},
+  limits: { timeoutMs?: number; maxOutputBytes?: number; workdir?: string } = {},
 ): TestShell {
   const disk = new MemoryFiles(files);
   const shell = new ShellRunner(
