@@ -111,6 +111,7 @@ cp f f csv src/; rm f csv; mv src/f open src; rm src/keep.lua
 grep 'one|zzz' f; if [ $? -eq 0 ]; then rm f; fi; g() { grep 'one|zzz' f; return; }; g; s=$?; ((s)) || rm csv; g > /dev/null; case $? in 1) rm dos;; esac
 set -e; grep -n two f; rm csv; (grep 'one|zzz' f); rm f
 set -e; g() { grep 'one|zzz' f && echo found; }; g; rm f
+set -e; (set +e; grep 'one|zzz' f && echo found); rm f
 set -o pipefail; grep 'one|zzz' f | head; [ $? -eq 0 ] && rm f; grep 'one|zzz' f | tail && rm csv; grep -l 'one|two' f | head | while read x; do rm "$x"; done
 cd build; rm -rf *; cp .k* y; echo * > ../o
 sed -i s/one/1/ f; grep '1|zzz' f | head; find . -newer csv | head -n 1
@@ -275,6 +276,13 @@ grep -f csv f && rm f; ls
 diff -b f csv; [ $? -eq 0 ] || rm f
 run() { timeout 5 "$@"; }; run cp f csv; rm f
 timeout 5 grep -q one f || rm f
+rg -t lua x > /dev/null && rm f
+n=$(date +%s); echo $n > f
+x=$(cmp -s f csv && echo same || echo differ); [ $x = differ ] && rm f
+cat $(date) && rm f
+date | head -n 1 $(date) && rm f
+g() { rm f; }; cmp f f || echo "$(g)"
+cmp f f || echo §{x:-$((n += 1))}; [ "$n" ] && rm f
 seq 3 | xargs -I{} touch {}; ls
 time rm f; ls
 awk '{print $1 > "o"}' f; ls
@@ -297,6 +305,11 @@ date; rg -t lua x src; touch later; echo "exit: $?"
 stat f; hash rojo 2> /dev/null; touch later
 grep -oP 'e\Kt' f | wc -l; timeout 5 grep one f | head; touch later
 set -e; rg -M 200 x src; touch later
+rg -t lua x src || echo none; touch later
+if ! rg -t lua -q x src; then echo none; else echo some; fi; touch later
+wc -l src/*.lua | sort -n | tail -n 3 && touch later
+touch later; echo "saved $(date)"
+set -e; stat f || true; touch later
 `),
 )('what was left out of something only shown stops no later write: %s', async (line) => {
   const { files, exitCode } = await runInHarness(FILES, line);

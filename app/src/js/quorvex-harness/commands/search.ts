@@ -40,7 +40,7 @@ interface Search {
 export const runSearch: CommandHandler = async (shell, args, input, name) => {
   const command = name === 'rg' ? 'rg' : 'grep';
   const { options, patterns, targets, given } = parseSearchArgs(command, args, shell.trust.outputIsUsed);
-  const isExact = shell.trust.outputIsUsed || (options.quiet && !shell.trust.onlyReads);
+  const isExact = shell.trust.outputIsUsed || (options.quiet && shell.trust.statusIsUsed);
   const decides = isExact || shell.trust.statusIsUsed;
   given.leaveOutUnknown(shell, decides);
   // The exit code for files without a match means one thing to grep 3.4 and the opposite to 3.5.

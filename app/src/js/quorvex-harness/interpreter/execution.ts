@@ -77,7 +77,11 @@ async function runExecutionNode(
 ): Promise<CommandResult> {
   switch (node.type) {
     case 'command':
-      return runSimpleCommand(shell, await expandCommand(shell, node), input);
+      // What `echo "$(date)"` was told has only been shown.
+      return shell.trust.showing(
+        async () => runSimpleCommand(shell, await expandCommand(shell, node), input),
+        () => shell.trust.onlyTells(node),
+      );
     case 'pipeline':
       return shell.trust.runningPipeline(node.commands, () => runPipeline(shell, node, input));
     case 'list':
@@ -109,7 +113,10 @@ async function runExecutionNode(
     case 'funcdecl':
       return runFuncDecl(shell, node);
     case 'not': {
-      const outcome = await shell.trust.testing(() => runNode(shell, node.node, input));
+      const outcome = await shell.trust.testing(
+        () => runNode(shell, node.node, input),
+        shell.flags.has('errexit'),
+      );
       return isEnding(outcome) ? outcome : { ...outcome, exitCode: outcome.exitCode === 0 ? 1 : 0 };
     }
     // Nothing runs beside the script, so a background job is done before the next statement.
@@ -146,10 +153,13 @@ async function runList(
 ): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
   let last = result();
+  const lastDeed = items.findLastIndex(({ node }) => !shell.trust.onlyTells(node));
+  // After an `&&` a failure is the answer of the whole list, and may end a script by way of a function.
+  const mayExit = shell.flags.has('errexit') && items.at(-1)?.op === '&&';
   for (const [index, { op, node }] of items.entries()) {
     if ((op === '&&' && last.exitCode !== 0) || (op === '||' && last.exitCode === 0)) continue;
     const run = () => runNode(shell, node, input);
-    last = await (index < items.length - 1 ? shell.trust.testing(run) : run());
+    last = await (index < items.length - 1 ? shell.trust.testing(run, mayExit || index < lastDeed) : run());
     output.add(last);
     if (isEnding(last)) break;
   }
@@ -189,7 +199,10 @@ async function joinStreams(shell: ShellRunner, action: () => Promise<CommandResu
 
 async function runIf(shell: ShellRunner, node: NodeOf<'if'>, input: CommandInput): Promise<CommandResult> {
   const output = new OutputCollector(shell.maxOutputBytes);
-  const condition = await shell.trust.testing(() => runSequence(shell, node.condition, input));
+  const condition = await shell.trust.testing(
+    () => runSequence(shell, node.condition, input),
+    [...node.thenStatements, ...node.elseStatements].some((branch) => !shell.trust.onlyTells(branch)),
+  );
   output.add(condition);
   if (isEnding(condition)) return output.finish(condition);
   const branch = condition.exitCode === 0 ? node.thenStatements : node.elseStatements;
