@@ -62,7 +62,7 @@ export class Mishaps {
       return {
         steps: [
           say(
-            `Say "play error" and one of ${names}. A number after it is how often it fails. One that names a provider offers its way out only in a chat with that provider, on your own subscription.`,
+            `Say "play error" and one of ${names}. A number after it is how often it fails. One that names a provider shows its way out in a chat with that provider, on your own subscription.`,
           ),
         ],
       };
