@@ -49,14 +49,19 @@ test.each([
   expect(byId('rojo-error-log-container').classList).toContain('hidden');
 });
 
-test('a start that fails takes the keyboard from the draft, though the end of its process is told first', async () => {
+test.each([
+  ['', 'btn-ok-rojo-error'],
+  ['And', 'input-message'],
+])('when a start fails after the user has written %j, the keyboard is at %s', async (written, focused) => {
   startRojo.mockImplementation(async () => {
+    // The end of the process is told first.
     rojo.showError('Rojo server stopped unexpectedly');
+    byId('input-message', HTMLTextAreaElement).value = written;
     return { success: false, error: 'No Rojo project file found' };
   });
   byId('input-message').focus();
   await rojo.toggle();
-  expect(document.activeElement?.id).toBe('btn-ok-rojo-error');
+  expect(document.activeElement?.id).toBe(focused);
 });
 
 test('a stop that fails leaves the server running and the row usable', async () => {
