@@ -281,6 +281,7 @@ n=$(date +%s); echo $n > f
 x=$(cmp -s f csv && echo same || echo differ); [ $x = differ ] && rm f
 cat $(date) && rm f
 date | head -n 1 $(date) && rm f
+ls -t | head -c 1k && rm f; echo done
 g() { rm f; }; cmp f f || echo "$(g)"
 cmp f f || echo §{x:-$((n += 1))}; [ "$n" ] && rm f
 seq 3 | xargs -I{} touch {}; ls
@@ -305,6 +306,7 @@ date; rg -t lua x src; touch later; echo "exit: $?"
 stat f; hash rojo 2> /dev/null; touch later
 grep -oP 'e\Kt' f | wc -l; timeout 5 grep one f | head; touch later
 set -e; rg -M 200 x src; touch later
+set +e; rg -t lua x src; touch later
 rg -t lua x src || echo none; touch later
 if ! rg -t lua -q x src; then echo none; else echo some; fi; touch later
 wc -l src/*.lua | sort -n | tail -n 3 && touch later
