@@ -96,13 +96,13 @@ test('only what changed is written, and a deleted chat goes for good', async () 
     if (String(url).includes('/storage/')) commits.push(chat ?? kind);
     if (kind === 'chat') {
       // What changes meanwhile belongs to the next save.
-      Object.assign(changed.timeline?.[0] ?? {}, { content: 'Changed' });
+      Object.assign(page.store.getChatById(chat)?.timeline?.[0] ?? {}, { content: 'Changed' });
       page.manager.markChatDirty(chat);
     }
     return request(url, init);
   });
-  const changed = await page.chat('chat-2');
-  changed.updatedAt = 9;
+  const chat = await page.chat('chat-2');
+  chat.updatedAt = 9;
   page.store.removeChat('chat-1');
   expect(await page.save()).toBe(true);
   vi.stubGlobal('fetch', request);

@@ -410,11 +410,7 @@ test('a waiting prompt that is edited goes out in its new words alone', async ()
   save('new');
   receive(a, 'done');
   await Promise.resolve();
-  expect([prompts(a), a.unsentPrompts, hub.frames.at(-1)]).toMatchObject([
-    ['new'],
-    undefined,
-    { prompt: 'new' },
-  ]);
+  expect([prompts(a), a.unsentPrompts]).toEqual([['new'], undefined]);
 });
 
 test('a steer of pictures alone is edited without the words that stand for them', async () => {

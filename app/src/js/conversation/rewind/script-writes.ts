@@ -28,9 +28,8 @@ async function planRevert(
 ): Promise<ScriptRevert | null> {
   const { originalContent } = first;
   if (!first.isFileSync) {
-    return (await isOnlyAuthor(hub, chat, first))
-      ? { found: last.editedContent, written: originalContent }
-      : null;
+    if (!(await isOnlyAuthor(hub, chat, first))) return null;
+    return { found: last.editedContent, written: originalContent };
   }
   const file = await readSyncedFile(scriptKey(first));
   const written = originalContent === '' ? null : originalContent;

@@ -166,12 +166,11 @@ export class Trust {
     action: () => Promise<CommandResult>,
   ): Promise<CommandResult> {
     // `seq 3 | xargs touch` has not been carried out.
-    const decides = (exitCode: number) =>
-      this.statusIsUsed && !(exitCode === 0 && this.endsWell(stages.at(-1)));
-    return this.showing(
-      action,
-      ({ exitCode }) => !this.outputIsUsed && !decides(exitCode) && findChanges(stages).length === 0,
-    );
+    const isShown = ({ exitCode }: CommandResult) =>
+      !this.outputIsUsed &&
+      (!this.statusIsUsed || (exitCode === 0 && this.endsWell(stages.at(-1)))) &&
+      findChanges(stages).length === 0;
+    return this.showing(action, isShown);
   }
 
   /** A pipeline with this last stage succeeds, whatever goes through it. */

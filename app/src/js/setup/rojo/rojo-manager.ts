@@ -88,12 +88,11 @@ export class RojoManager implements RojoManagerApi {
     this.updateButton();
     // The server that was there may serve another folder.
     if (this.running && !result?.success) await this.checkStatus();
+    // Whoever has written on meanwhile would answer the error with the next blank.
+    const isAsked = composer.value === draft;
     // A project that was deleted meanwhile has ended the start, which is no error.
     if (result?.success === false && this.servedFolder)
-      this.showError(result.error, 'details' in result ? result.details : '', {
-        // Whoever has written on meanwhile would answer it with the next blank.
-        isAsked: composer.value === draft,
-      });
+      this.showError(result.error, 'details' in result ? result.details : '', { isAsked });
   }
 
   private async stop(): Promise<void> {
