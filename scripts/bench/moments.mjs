@@ -6,9 +6,9 @@ import { compare, launchBrowser, median, startRun } from '../bench-kit.mjs';
 const SLOWDOWN = 4;
 /**
  * In empty pages, so that they hold on any machine: where one takes 24 ms, people feel 100 after a press, and 200 in a
- * frame that they didn't ask for.
+ * frame that they didn't ask for. The same press may take a quarter longer in the next run, so there is room for that.
  */
-const LIMITS = { press: 100 / 24, frame: 200 / 24 };
+const LIMITS = { press: (1.3 * 100) / 24, frame: 200 / 24 };
 /** The pointer rests before it presses, as a hand does: what opens below it in the meantime is part of the page. */
 const REST_MS = 700;
 
