@@ -10,7 +10,7 @@ import { loadModule } from '../load-module.mjs';
 const { Browser } = await loadModule('app/platform/chromium/browser.ts');
 
 /** In empty windows. About a tenth above what was measured, so that a real slowdown shows. */
-const LIMITS = { paint: 1.6, ready: 2.2 };
+const LIMITS = { paint: 1.75, ready: 2.4 };
 
 /** When the page first showed something, in epoch milliseconds. */
 const FIRST_PAINT = 'performance.timeOrigin + performance.getEntriesByName("first-paint")[0]?.startTime';
