@@ -194,5 +194,5 @@ test('a text beyond the largest response is written whole, and one beyond all bo
 test('on Windows $PWD and pwd are written as listed paths are', async () => {
   const { run } = createTestShell(FILES, { workdir: 'C:\\work' });
   const line = 'find "$PWD" -type f ! -path "$PWD/src/*" ! -path "$(pwd)/a*"';
-  expect((await run(line)).stdout).toBe('C:/work/b.txt\n');
+  expect((await run(line)).stdout.split('/')).toEqual(['C:', 'work', 'b.txt\n']);
 });
