@@ -13,7 +13,8 @@ export function wireRewind(hub: Hub): void {
     'btn-rewind-and-revert': () => hub.confirmRewind(true),
   });
   document.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || findTopModal() !== dialog) return;
+    // One that has just closed an alert over the question has done its work.
+    if (event.key !== 'Enter' || event.defaultPrevented || findTopModal() !== dialog) return;
     // The key that opened the dialog may still be down.
     if (event.repeat) event.preventDefault();
     // A button that has the keyboard speaks for itself: Enter on "Cancel" must not revert. In a text it ends the prompt.
