@@ -173,6 +173,16 @@ test.each([
   expect(await runInHarness(REPOSITORY, `${line} | xargs`)).toMatchObject({ stdout: `${names}\n` });
 });
 
+test.each([
+  ['rg -q y && echo left || echo gone', 'gone\n'],
+  ['if rg y > /dev/null; then echo left; else echo gone; fi', 'gone\n'],
+  ['rg -q --no-ignore-vcs y && echo left', 'left\n'],
+  ['rg y | head && echo --', './out/a.lua:1:y\n--\n'],
+])('nor a reader who only gets a yes or a no: %s', async (line, stdout) => {
+  const files = { ...REPOSITORY, 'out/a.lua': 'y\n' };
+  expect(await runInHarness(files, line)).toMatchObject({ stdout, exitCode: 0 });
+});
+
 test("a search passes over its own output and what the local helper won't serve", async () => {
   const game = mkdtempSync(join(tmpdir(), 'harness-search-'));
   onTestFinished(() => rmSync(game, { recursive: true }));

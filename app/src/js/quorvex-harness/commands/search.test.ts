@@ -137,7 +137,8 @@ test('a path that the helper refuses is passed over and named', async () => {
     exitCode: 2,
   });
   expect(await run('rg --files')).toMatchObject({ stderr: refusals('rg')[0], exitCode: 2 });
-  expect(await run('rg -q print')).toMatchObject({ exitCode: 0 });
+  for (const line of ['rg -q print', 'rg print > /dev/null'])
+    expect(await run(line)).toMatchObject({ exitCode: 0 });
   shell.readFile = refuse;
   expect(await run('rg --files | cat')).toMatchObject({
     stdout: expect.stringContaining('b.lua'),

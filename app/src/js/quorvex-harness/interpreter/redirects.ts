@@ -69,7 +69,8 @@ export async function withRedirects(
   const redirection: Redirection = { input, stdout: 'stdout', stderr: 'stderr', files: [] };
   for (const redirect of redirects) await addRedirect(shell, redirect, redirection);
   const { input: ownInput, stdout, stderr, files } = redirection;
-  const isUsed = typeof stdout === 'object' && !isDevNull(stdout.path);
+  const isLost = typeof stdout === 'object' && isDevNull(stdout.path);
+  const isUsed = typeof stdout === 'object' && !isLost;
   const { workdir, openFiles, streams, maxOutputBytes } = shell;
   // One record for each stream, so that what goes into one place stays in its order.
   const results = { stdout: new OutputStream(maxOutputBytes), stderr: new OutputStream(maxOutputBytes) };
@@ -85,7 +86,8 @@ export async function withRedirects(
   const outcome = await shell.trust
     .showing(
       async () => {
-        const running = stdout === 'stdout' ? run() : shell.captured(run, isUsed ? 'script' : 'excerpt');
+        const audience = isUsed ? 'script' : isLost ? 'nobody' : 'excerpt';
+        const running = stdout === 'stdout' ? run() : shell.captured(run, audience);
         return pour(await running.catch((error) => shell.trust.failAlone(error)), targets);
       },
       // A file that takes both streams is a log, and gets the message of a command that doesn't exist.
