@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import * as files from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
@@ -16,6 +17,8 @@ import { newFolder } from '../testing/new-folder.ts';
 import { changeCliFolder } from './cli-installs.ts';
 import { downloadCodexBinary, getStatus, init, updateCodexBinary } from './codex-manager.ts';
 import { getAssetNames } from './codex-release.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 const RELEASE = 'GET /repos/openai/codex/releases/latest';
 const DOWNLOAD = 'GET /downloads/:name';
@@ -44,6 +47,7 @@ afterEach(() => {
   peers.faults.github.length = 0;
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
+  vi.mocked(files.open).mockReset();
 });
 
 /** A new run of the application. */
@@ -126,6 +130,18 @@ describe('an install', () => {
     peers.faults.github.length = 0;
     start();
     expect(await update()).toBe(true);
+  });
+
+  test('waits for a virus scanner that looks into each new program', async () => {
+    const { open } = await vi.importActual<typeof files>('node:fs/promises');
+    const seen = new Set<unknown>();
+    vi.mocked(files.open).mockImplementation(async (path, flags) => {
+      if (flags !== 'r+' || seen.has(path)) return open(path, flags);
+      seen.add(path);
+      throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+    });
+    await install();
+    expect([seen.size, read('codex')]).toEqual([2, CODEX_STUB]);
   });
 
   test('that was cut off by a crash does not keep the helper waiting', async () => {
