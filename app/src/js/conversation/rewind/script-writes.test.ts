@@ -225,6 +225,17 @@ test.each<[path: string, story: string, text: ScriptText, named: string]>([
   expect([await play(world, story), world.text]).toEqual([named.split(', ').filter(Boolean), text]);
 });
 
+test.each<[path: string, before: ScriptText, stays: boolean]>([
+  [GAME, '', true],
+  [GAME, '0', false],
+  [FILE, null, false],
+])('a revert of %s, which held %j, tells that a new one stays, empty: %s', async (path, before, stays) => {
+  const world = new World(path);
+  world.text = before;
+  world.write('a', '1');
+  expect((await world.revert('a')).includes('New ones stay in Studio, empty.')).toBe(stays);
+});
+
 test.each([
   [undefined, { chatMessageIndex: 0, timestamp: 9 }, false],
   [undefined, { chatMessageIndex: 1, timestamp: 1 }, true],
