@@ -161,7 +161,9 @@ test('with and without the app origin, after a crash too, the user finds the sam
   await visit(false, write, close);
   const choose = `app.settings.applyDiffTheme('quorvex'); [...app.promptStash.values()]`;
   const crash = () => {
-    const browser = findProcesses(home).find(({ command }) => command.includes('--remote-debugging-pipe'));
+    const browser = findProcesses(home).find(
+      ({ pid, group, command }) => pid === group && command.includes('--remote-debugging-pipe'),
+    );
     process.kill(Number(browser?.pid), 'SIGKILL');
   };
   expect(await visit(true, choose, crash)).toEqual(['Written offline']);

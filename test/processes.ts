@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 
 export interface RunningProcess {
   pid: number;
-  /** The process group: that of the browser for all that it has started. */
+  /** The process group: that of the browser for all that it has started, also pages with its switches. */
   group: number;
   command: string;
 }

@@ -11,7 +11,9 @@ const OPTIONS: RunOptions = { signedIn: false, until: 'page' };
 let run: AppRun;
 
 const findBrowserProcess = () =>
-  findProcesses(run.userData).find(({ command }) => command.includes('--remote-debugging-pipe'));
+  findProcesses(run.userData).find(
+    ({ pid, group, command }) => pid === group && command.includes('--remote-debugging-pipe'),
+  );
 const findHelper = () => findProcesses(run.userData).find(({ command }) => command.includes('quorvex-infra'));
 
 async function isHelperHealthy(): Promise<boolean> {
