@@ -68,13 +68,12 @@ class World {
     return chat;
   }
 
-  write(id: ChatId, text: string): void {
+  write(id: ChatId, text: string, path = this.path): void {
     const chat = this.open(id);
     const messageIndex = chat.timeline?.filter(({ type }) => type === 'user').length ?? 0;
     addToTimeline(this.hub, { type: 'user', content: text }, chat);
     vi.advanceTimersByTime(10);
-    const { path } = this;
-    const isFileSync = path.startsWith('/');
+    const isFileSync = path !== GAME;
     const texts = { originalContent: this.text ?? '', editedContent: text };
     const frame = {
       path,
@@ -234,6 +233,19 @@ test.each<[path: string, before: ScriptText, stays: boolean]>([
   world.text = before;
   world.write('a', '1');
   expect((await world.revert('a')).includes('New ones stay in Studio, empty.')).toBe(stays);
+});
+
+test('a file of Windows is one script however the agent writes its path, also in an edit of an earlier version', async () => {
+  const world = new World('C:\\Shop.luau');
+  world.write('a', '1');
+  world.write('a', '2', 'c:/shop.luau');
+  expect(await world.revert('a')).toMatch(/^Your scripts are as they were/);
+  expect(world.text).toBe('0');
+  const { editBackup } = world.open('a');
+  const [revert] = Object.values(editBackup?.reverts ?? {});
+  if (editBackup && revert) editBackup.reverts = { [world.path]: revert };
+  world.restart();
+  expect([await world.cancel('a'), world.text]).toEqual(['', '2']);
 });
 
 test.each([
