@@ -9,8 +9,9 @@ const TIMEOUT_MS = 3 * PATIENCE_MS;
 /** One application is a host, a helper and a browser, which keep two cores busy. */
 const APPLICATIONS_AT_ONCE = Math.min(3, Math.ceil(availableParallelism() / 2));
 
-// Tests read figures, which go by the user's language.
+// Tests read figures and compare the modes of files, which go by the user's language and mask.
 process.env.LC_ALL = 'C.UTF-8';
+process.umask(0o022);
 
 /**
  * Three kinds of test: `*.test.ts` runs in Node, `*.page.test.ts` in a real Chromium,
