@@ -50,8 +50,8 @@ export const look: FeatureLook = {
         'shellBridge.stopRojo().then(() => app.rojoManager.checkStatus()).then(() => { app.projectDir = null; return app.rojoManager.toggle(); })',
       ),
     async 'rojo-error'(run) {
-      await rm(rojoProjectFile(run), { force: true });
       await openPanel(run);
+      await rm(rojoProjectFile(run));
       await run.click('#btn-rojo');
       await run.waitForText('No Rojo project file found', '#rojo-error-modal');
     },
