@@ -1,5 +1,4 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are parameters of the shell
-import { spawnSync } from 'node:child_process';
 import { describe, expect, test } from 'vitest';
 import { type Difference, outcomeOf, runInBash, runInHarness } from './beside-bash.ts';
 
@@ -112,7 +111,7 @@ const DIFFERENT: readonly Difference[] = [
   ['find . -name csv -delete', 'find refuses what it does not know', { exitCode: 1, complains: true }],
 ];
 
-describe.skipIf(spawnSync('bash', ['--version']).error)('beside Bash', () => {
+describe.skipIf(!runInBash({}, 'ls --version').stdout?.includes('Free Software'))('beside Bash', () => {
   test.each(SAME)('the same: %s', async (line) => {
     expect(await runInHarness(FILES, line)).toEqual(runInBash(FILES, line));
   });

@@ -128,7 +128,7 @@ s='Über uns'; touch "§{s//[^[:alnum:]]/_}"; echo "$s é" | sed -E 's/[[:upper:
 printf 'f\r\ncsv \n' | xargs rm -f; printf ' dos \n' | xargs -I{} rm -f {}; printf 'a\n\nb c\n' | xargs -d '\n' -n1 echo > o
 `);
 
-describe.skipIf(!runInBash({}, 'sed --version').stdout?.includes('GNU'))('as in Bash', () => {
+describe.skipIf(!runInBash({}, 'sed --version').stdout?.includes('Free Software'))('as in Bash', () => {
   test.each(CARRIED_OUT)('%s', async (line) => {
     const [ours, theirs] = [await runInHarness(FILES, line), runInBash(FILES, line)];
     expect(ours.files).toEqual(theirs.files);
