@@ -235,6 +235,16 @@ test('the path of a dropped folder is there while the page handles the drop', as
   expect(await inPage('dropped')).toBe(`${join(folder, 'My game')},true`);
 });
 
+test('a new window lets its document go only once it has arrived: some browsers lose it before', async () => {
+  const { session } = await platform.app.browser;
+  const send = vi.spyOn(session, 'send');
+  const sent = new Promise((tell) => session.on('Fetch.requestPaused', () => tell(send.mock.calls.flat())));
+  const other = new platform.BrowserWindow({});
+  await other.loadFile(page);
+  other.close();
+  expect(await sent).not.toContain('Fetch.disable');
+});
+
 test('a window whose page hangs closes all the same', async () => {
   platform.app.quit = () => {};
   await inPage(`addEventListener('beforeunload', () => {});
