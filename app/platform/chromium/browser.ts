@@ -244,7 +244,7 @@ function handOver(socketPath: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(socketPath);
     socket.setTimeout(1000, () => socket.destroy());
-    socket.on('connect', () => socket.write(['START', process.cwd(), ...args].join('\0')));
+    socket.on('connect', () => socket.end(['START', process.cwd(), ...args].join('\0')));
     socket.on('data', (answer) => {
       resolve(answer.toString().startsWith('ACK'));
       socket.destroy();
