@@ -62,8 +62,7 @@ test('after a crash only what was not sent comes back', async () => {
   await run.click('#btn-send');
   await run.waitForText('Gems too.');
   await run.page.evaluate('app.projectManager.syncManager.flushLocalSave()');
-  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
-  await run.application.ended;
+  await run.kill();
   await run.start();
   // The crash may have come before the browser had noted which chat was open.
   await run.click('.chat-item');
@@ -96,8 +95,7 @@ test('half-written system prompts outlive a crash, until they are cancelled', as
     const kept = await readFile(join(run.userData, 'quorvex-page-storage.json'), 'utf8');
     expect(kept.match(/Write short/g)).toHaveLength(2);
   });
-  for (const { pid } of findProcesses(run.userData)) process.kill(pid, 'SIGKILL');
-  await run.application.ended;
+  await run.kill();
   await run.start();
   for (const [field, open, cancel] of fields) {
     expect(await show(open, field)).toBe('Write short');
