@@ -19,6 +19,7 @@ let sortable: SortableHandle;
 const onDrop = vi.fn((item: HTMLElement, oldIndex: number, newIndex: number) => {
   list.children[newIndex]?.[newIndex > oldIndex ? 'after' : 'before'](item);
 });
+const onDragStart = vi.fn(() => getSelection()?.rangeCount);
 const onClick = vi.fn();
 const onKey = vi.fn();
 
@@ -63,6 +64,7 @@ beforeEach(() => {
     overClass: 'over',
     items: () => [...list.children].filter((row) => row instanceof HTMLElement),
     itemFromEvent: ({ target }) => rows.find((row) => target instanceof Node && row.contains(target)),
+    onDragStart,
     onDrop,
   });
 });
@@ -102,6 +104,13 @@ test('an item is dropped into another slot, and nothing is clicked', async () =>
   await mouse('mousePressed', 50, centreOf(1));
   await mouse('mouseReleased', 50, centreOf(1));
   expect(onClick).toHaveBeenCalledOnce();
+});
+
+test('a drag leaves whoever writes the caret', async () => {
+  document.body.appendChild(el('input')).focus();
+  list.addEventListener('mousedown', (event) => event.preventDefault());
+  await drag(centreOf(0), centreOf(1));
+  expect(onDragStart).toHaveReturnedWith(1);
 });
 
 test('a press on a picture drags the item, not the picture', async () => {

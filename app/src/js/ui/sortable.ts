@@ -206,7 +206,8 @@ class PointerSortable implements SortableHandle {
     const transition = slideTransition();
     for (const item of items) item.style.transition = item === press.item ? '' : transition;
     this.markDragging(press.item, true);
-    window.getSelection()?.removeAllRanges();
+    // A caret would go too, and with it the next words of whoever writes.
+    if (getSelection()?.isCollapsed === false) getSelection()?.removeAllRanges();
     this.options.onDragStart?.(press.item);
     this.updateLayout(press, drag);
     this.requestAutoScroll(press, drag);

@@ -9,7 +9,6 @@ import { KeyedElements, placeChildren } from '../../ui/keyed-elements.ts';
 import { getProviderMarkSvg } from '../../ui/provider-marks.ts';
 import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
 import { NEW_CHAT_TITLE } from '../lifecycle/new-chat.ts';
-import { keepComposerKeyboard } from './composer-keyboard.ts';
 import { moveTab, readTabs, refreshTabs } from './tab-list.ts';
 
 const OPEN_TABS_KEY = 'quorvex_open_chat_tabs_v1';
@@ -87,7 +86,6 @@ export class TitlebarTabs implements TitlebarTabsApi {
     // A middle press would begin to scroll the strip, and its release, on Linux, paste the last selection into the composer.
     for (const type of ['mousedown', 'mouseup'] as const)
       strip.addEventListener(type, (event) => event.button === 1 && event.preventDefault());
-    strip.addEventListener('mousedown', keepComposerKeyboard);
     strip.addEventListener('keydown', (event) => this.onKeyDown(event));
     strip.addEventListener('focusin', showFocused);
     this.sortable = this.bindReordering(strip);

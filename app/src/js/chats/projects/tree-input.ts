@@ -3,7 +3,6 @@ import type { Hub } from '../../core/hub.ts';
 import { closestToTarget } from '../../ui/dom.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { bindPointerSortable, type SortableHandle } from '../../ui/sortable.ts';
-import { keepComposerKeyboard } from '../navigation/composer-keyboard.ts';
 import { moveProject } from './project-list.ts';
 import { MENU_GAP_PX, showProjectMenu } from './project-menu.ts';
 
@@ -38,7 +37,6 @@ export class TreeInput {
   ensureDelegatedEvents(root: HTMLElement, list: HTMLElement): void {
     if (this.delegatedRoot === root) return;
     this.delegatedRoot = root;
-    root.addEventListener('mousedown', keepComposerKeyboard);
     root.addEventListener('click', (event) => this.handleListClick(event));
     root.addEventListener('dblclick', (event) => this.handleListDblClick(event));
     root.addEventListener('keydown', (event) => this.handleListKeyDown(event));
