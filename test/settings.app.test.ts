@@ -119,7 +119,7 @@ test('a key that can’t be checked is saved', async () => {
   await page.evaluate('globalThis.fetch = ask');
   await run.click('#btn-settings');
   await retype('input-api-key', peers.accountKey);
-  await run.click('#btn-save-settings');
+  await page.keyboard.press('Enter');
   await untilClosed();
 });
 
