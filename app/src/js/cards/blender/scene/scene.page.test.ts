@@ -75,6 +75,7 @@ test('a model turns until somebody takes hold of it, and rests then', () => {
   scene.turn(1, 0);
   expect(isUpToDate).toBe(false);
   expect(framesUntilRest()).toBeLessThan(300);
+  expect(scene.canvas.dispatchEvent(new WheelEvent('wheel', { cancelable: true }))).toBe(true);
   scene.dispose({ contextLost: false });
 });
 
