@@ -83,7 +83,8 @@ test.each([
 
 test('a key that was refused is not saved, and leaves the one in use valid', async () => {
   await run.click('#btn-settings');
-  await retype('input-api-key', 'qvx_wrong_key');
+  await retype('input-api-key', 'добавь монеты');
+  await run.page.keyboard.press('Enter');
   await run.page.waitForSelector('#input-api-key.input-invalid');
   await run.click('#btn-save-settings');
   expect(await run.page.$('#settings-modal.hidden')).toBeNull();

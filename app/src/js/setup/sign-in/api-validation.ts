@@ -97,7 +97,8 @@ export async function validateApiKey(key: string): Promise<KeyCheck> {
   if (!key.trim()) return { valid: true, empty: true };
   try {
     const response = await fetch(`${resolveEdgeUrlForApiKey(key)}/settings`, {
-      headers: { Authorization: `Bearer ${key}` },
+      // No header takes words in Cyrillic or Chinese: unasked, the edge would not refuse them.
+      headers: { Authorization: `Bearer ${encodeURI(key)}` },
       signal: AbortSignal.timeout(API_KEY_VALIDATION_TIMEOUT_MS),
     });
     const { ok, status } = response;
