@@ -57,7 +57,8 @@ export function wireWindow(): void {
   function onRelease(): void {
     isPressed = false;
     isOnDisabled = false;
-    if (isBack && getSelection()?.isCollapsed !== false) focusComposer();
+    const hasOpenedMenu = document.activeElement?.matches('[role="menuitem"]');
+    if (isBack && !hasOpenedMenu && getSelection()?.isCollapsed !== false) focusComposer();
     isBack = false;
   }
 
