@@ -124,7 +124,6 @@ export class Settings implements SettingsApi {
       return;
     }
     const isNewKey = key !== hub.apiKey;
-    const isKnownValid = this.keyField.classList.contains('input-valid');
     hub.setAccountKey(key);
     const subagent = byId('codex-playtest-subagent-select', HTMLSelectElement).value;
     // "Automatic" also stands in for a choice that only the account's other route can run.
@@ -140,7 +139,8 @@ export class Settings implements SettingsApi {
       hub.showAppAlertModal('System Prompt Not Saved', PROMPT_NOT_SAVED, '#btn-save-settings', {
         isAsked: false,
       });
-    if (isKnownValid && key) document.querySelector('.api-key-reminder')?.remove();
+    // The project on screen may still lack a key of its own.
+    if (accountOnScreen(hub).key) document.querySelector('.api-key-reminder')?.remove();
     void validateApiKeyAtStartup(accountOnScreen(hub).key);
     if (isNewKey) await this.switchAccount();
     // Its switch has acted already, but each Save sends the helper this frame again.
