@@ -131,7 +131,8 @@ test('reference files that saving drops are named', async () => {
     'z.md': 'x'.repeat(70_000),
   });
   await untilShown('z.md');
-  await press('Save');
+  await page.getByLabelText('Instructions').click();
+  await userEvent.keyboard('{Tab}{Shift>}{Tab}{/Shift} {Tab}{Tab}{Enter}');
   expect(shown()).toContain('2 reference files were left out: my file.md, z.md.');
   expect(Object.entries(manager.userSkills[0]?.files ?? {}).slice(1)).toEqual([
     ['references/Notes.md', 'new'],
